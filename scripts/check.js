@@ -1,0 +1,28 @@
+// Types, lint and form, and the import rules, side by side. `--fix` mends form and what lint can mend.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { node, root, setUp } from './setup.js';
+
+const env = setUp();
+const biome = ['check', '--error-on-warnings', ...(process.argv.includes('--fix') ? ['--write'] : [])];
+const checks = {
+  types: [join(root, 'node_modules/typescript/bin/tsc'), '--pretty'],
+  lint: [join(root, 'node_modules/@biomejs/biome/bin/biome'), ...biome],
+  imports: [join(root, 'scripts/check-imports.js')],
+};
+
+const results = Object.entries(checks).map(
+  ([name, args]) =>
+    new Promise(done => {
+      const child = spawn(node, args, { cwd: root, env });
+      let output = '';
+      for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (output += text));
+      child.on('close', code => {
+        if (code !== 0) console.error(`${output}\n${name}: failed`);
+        done(code === 0);
+      });
+    }),
+);
+const passed = (await Promise.all(results)).every(Boolean);
+if (passed) console.log('Types, lint and imports are in order.');
+process.exitCode = passed ? 0 : 1;

@@ -1,0 +1,37 @@
+// `node scripts/run.js <what>`: sets the machine up, then starts the program, its tests or its measurements.
+import { spawn } from 'node:child_process';
+import { constants } from 'node:os';
+import { join } from 'node:path';
+import { buildPages, node, root, setUp } from './setup.js';
+
+const [what, ...rest] = process.argv.slice(2);
+const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
+
+const programs = {
+  start: { pages: true, args: [...hostFlags, 'rarezaz/main/index.ts'] },
+  dev: { pages: false, args: ['scripts/dev.js'] },
+  test: { pages: true, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
+  bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
+};
+
+const program = Object.hasOwn(programs, what) ? programs[what] : undefined;
+if (!program) {
+  console.error(`Usage: node scripts/run.js ${Object.keys(programs).join(' | ')}`);
+  process.exit(2);
+}
+
+const env = setUp();
+
+/** Runs one program of the project in this terminal and takes over its exit code. */
+function runToEnd(args) {
+  return new Promise(done => {
+    const child = spawn(node, args, { cwd: root, env, stdio: 'inherit' });
+    // The terminal sends Ctrl+C to both; the child decides when it has closed in order.
+    for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && child.kill(signal));
+    child.on('close', (code, signal) => done(code ?? 128 + constants.signals[signal]));
+  });
+}
+
+const checked = program.first ? await runToEnd(program.first.map(name => join(root, name))) : 0;
+if (checked === 0 && program.pages) buildPages(env);
+process.exitCode = checked || (await runToEnd([...program.args, ...rest]));

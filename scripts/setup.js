@@ -1,0 +1,118 @@
+// Brings a machine to the point where the project runs. Plain JavaScript for whatever Node the machine has (18 or later);
+// everything after it runs on the Node that the project brings as a package.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = resolve(fileURLToPath(import.meta.url), '../..');
+const modules = join(root, 'node_modules');
+const windows = process.platform === 'win32';
+
+/** The Node of the project, which runs the host, the tests and the tools. */
+export const node = join(modules, 'node', 'bin', windows ? 'node.exe' : 'node');
+
+const browserNames = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
+const browserPlaces = {
+  darwin: [
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  ],
+  win32: [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA]
+    .filter(Boolean)
+    .flatMap(folder => [
+      `${folder}\\Chromium\\Application\\chrome.exe`,
+      `${folder}\\Google\\Chrome\\Application\\chrome.exe`,
+    ]),
+};
+
+/** Ends the start with one sentence that tells the person what to do. */
+function giveUp(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+function run(command, args, options = {}) {
+  return spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: windows, ...options }).status === 0;
+}
+
+function installPackages() {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const stamp = join(modules, '.installed-lock');
+  if (existsSync(node) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing packages…');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund']))
+    giveUp('The packages could not be installed: see the message of npm above.');
+  // An npm that doesn't run approved install scripts leaves the package without its program.
+  if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
+    giveUp('The package "node" could not be set up: run "npm rebuild node" and start again.');
+  writeFileSync(stamp, lock);
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The Chromium that draws the windows: the one named in KIVO_BROWSER, else the first on this machine. */
+export function findBrowser() {
+  const chosen = process.env.KIVO_BROWSER;
+  if (chosen) return isProgram(chosen) ? chosen : giveUp(`KIVO_BROWSER names no program: ${chosen}`);
+  const onPath = (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap(folder => browserNames.map(name => join(folder, windows ? `${name}.exe` : name)));
+  return [...onPath, ...(browserPlaces[process.platform] ?? [])].find(isProgram);
+}
+
+function installBrowser() {
+  const asRoot = process.getuid?.() === 0;
+  const prefix = asRoot ? [] : ['sudo', '-n'];
+  const mayInstall = existsSync('/usr/bin/apt-get') && (asRoot || run('sudo', ['-n', 'true'], { stdio: 'ignore' }));
+  if (mayInstall) {
+    console.log('Installing Chromium…');
+    const apt = (...args) => run([...prefix, 'apt-get'][0], [...prefix, 'apt-get', ...args].slice(1));
+    apt('update', '-qq');
+    apt('install', '-y', '-qq', 'chromium');
+  }
+  return findBrowser() ?? giveUp('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.');
+}
+
+/** Installs what is missing. Returns the environment in which the project's programs run. */
+export function setUp() {
+  installPackages();
+  const KIVO_BROWSER = findBrowser() ?? installBrowser();
+  return { ...process.env, KIVO_BROWSER, PATH: join(modules, '.bin') + delimiter + process.env.PATH };
+}
+
+function newestChange(path) {
+  const stat = statSync(path);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return Math.max(stat.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
+}
+
+const pageSources = [
+  'app-renderer',
+  'messages',
+  'src',
+  'rarezaz/renderer',
+  'rarezaz/shared',
+  'package-lock.json',
+  'vite.config.ts',
+];
+
+/** Bundles the pages of the host's windows, unless that was done since they last changed. */
+export function buildPages(env) {
+  const built = join(root, 'dist', 'pages', 'index.html');
+  const sources = pageSources.map(name => join(root, name)).filter(existsSync);
+  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange))) return;
+  console.log('Building the pages…');
+  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', '--logLevel', 'warn'], { env }))
+    giveUp('The pages could not be built: see the message above.');
+}
