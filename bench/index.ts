@@ -1,0 +1,20 @@
+// `npm run bench [name…]`: every figure as a ratio to its limit. Above 1 a limit is broken and the run fails.
+import { readdirSync } from 'node:fs';
+import type { Bench } from './measure.ts';
+
+const wanted = process.argv.slice(2);
+const files = readdirSync(import.meta.dirname)
+  .filter(name => name.endsWith('.bench.ts'))
+  .filter(name => wanted.length === 0 || wanted.some(word => name.includes(word)))
+  .sort();
+
+for (const file of files) {
+  const { default: bench } = (await import(`./${file}`)) as { default: Bench };
+  console.log(file.replace('.bench.ts', ''));
+  for (const { name, measured, limit, unit, atLeast = false } of await bench()) {
+    const ratio = atLeast ? limit / measured : measured / limit;
+    if (!(ratio <= 1)) process.exitCode = 1;
+    const amounts = `${measured.toFixed(2)} ${unit}, ${atLeast ? 'at least' : 'at most'} ${limit.toFixed(2)}`;
+    console.log(`  ${ratio.toFixed(2)}  ${ratio <= 1 ? '  ' : '! '}${name} (${amounts})`);
+  }
+}
