@@ -1,0 +1,43 @@
+// What SQLite says of a refused row, put for the person whose row it was.
+import { collectMessage, ExpectedError } from '../errors.ts';
+
+export const D1_CONSTRAINT_CODE = {
+  unique: 'unique_violation',
+  notNull: 'not_null_violation',
+  check: 'check_violation',
+  foreignKey: 'foreign_key_violation',
+} as const;
+
+/** The expected error for a constraint failure, also one wrapped as a cause, or null for any other failure. */
+export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
+  const message = collectMessage(failure);
+  const failed = message.toLowerCase();
+  if (!failed.includes('constraint failed')) return null;
+  if (failed.includes('unique constraint failed')) {
+    const field = clashingField(message);
+    const text = field
+      ? `A row with this "${field}" already exists (the "${field}" field must be unique).`
+      : 'A row with a duplicate value already exists (a unique field clashed).';
+    return new ExpectedError(text, D1_CONSTRAINT_CODE.unique, { constraint: 'unique', field });
+  }
+  if (failed.includes('not null constraint failed')) {
+    const field = clashingField(message);
+    const text = field ? `Required field "${field}" is missing.` : 'A required field is missing.';
+    return new ExpectedError(text, D1_CONSTRAINT_CODE.notNull, { constraint: 'not_null', field });
+  }
+  if (failed.includes('check constraint failed')) {
+    const text = 'A value failed a validation (CHECK) constraint.';
+    return new ExpectedError(text, D1_CONSTRAINT_CODE.check, { constraint: 'check' });
+  }
+  if (failed.includes('foreign key constraint failed')) {
+    const text = 'A referenced row does not exist (foreign key).';
+    return new ExpectedError(text, D1_CONSTRAINT_CODE.foreignKey, { constraint: 'foreign_key' });
+  }
+  return null;
+}
+
+/** The field in the name of a collection's index, else the first column that SQLite names. */
+function clashingField(message: string): string | null {
+  const match = /ix_[0-9a-f]{32}_([\w$]+)/.exec(message) ?? /constraint failed:\s*\w+\.([\w$]+)/i.exec(message);
+  return match?.[1] ?? null;
+}

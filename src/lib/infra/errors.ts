@@ -1,0 +1,82 @@
+// How every layer reports failures, so that the boundary that answers knows from the error alone what may be passed on:
+// expected errors (written for the person who can act on them), an app's own errors, and everything else (internal).
+import { randomUUID } from 'node:crypto';
+
+export type ErrorClass = 'expected' | 'app' | 'platform';
+
+/** The failure form of an operation's result. */
+export interface ErrorBody {
+  ok: false;
+  error: string;
+  code?: string;
+  expected?: true;
+}
+
+export const GENERIC_MESSAGE = 'An internal error occurred.';
+
+// Registered symbols, so that a second copy of this code (the sandbox has one) sets and reads the same marks.
+const EXPECTED = Symbol.for('kivo.expectedError');
+const APP_ERROR = Symbol.for('kivo.appError');
+
+/** A failure that its reader can act on: the message reaches them unchanged. */
+export class ExpectedError extends Error {
+  readonly code: string;
+  readonly details: Readonly<Record<string, unknown>> | undefined;
+
+  constructor(message: string, code: string, details?: Readonly<Record<string, unknown>>) {
+    super(message);
+    this.name = 'ExpectedError';
+    this.code = code;
+    this.details = details;
+    markExpected(this);
+  }
+}
+
+export const markExpected = <E extends Error>(error: E): E => mark(error, EXPECTED);
+export const markAppError = <E extends Error>(error: E): E => mark(error, APP_ERROR);
+export const isExpectedError = (value: unknown): value is Error => isMarked(value, EXPECTED);
+export const isAppError = (value: unknown): value is Error => isMarked(value, APP_ERROR);
+
+function mark<E extends Error>(error: E, key: symbol): E {
+  return Object.defineProperty(error, key, { value: true, configurable: true, writable: true });
+}
+
+function isMarked(value: unknown, key: symbol): value is Error {
+  return Error.isError(value) && (value as Error & Record<symbol, unknown>)[key] === true;
+}
+
+export function classifyError(value: unknown): ErrorClass {
+  if (isExpectedError(value)) return 'expected';
+  return isAppError(value) ? 'app' : 'platform';
+}
+
+/** Logs an internal failure and gives the message that stands for it; the reference is the only link between the two. */
+export function sanitizeError(scope: string, error: unknown): { message: string; errorId: string } {
+  const errorId = randomUUID().slice(0, 8);
+  console.error(`[${scope}] error ${errorId}:`, error);
+  return { message: `${GENERIC_MESSAGE} (ref: ${errorId})`, errorId };
+}
+
+/** The body of a failure whose message may be passed on, or null for an internal one. */
+export function appOrExpectedErrorBody(error: unknown): ErrorBody | null {
+  const kind = classifyError(error);
+  if (kind === 'platform') return null;
+  const { message, code } = error as Error & { code?: unknown };
+  return {
+    ok: false,
+    error: message,
+    ...(typeof code === 'string' && code !== '' && { code }),
+    ...(kind === 'expected' && { expected: true }),
+  };
+}
+
+const DEEPEST_CAUSE = 5;
+
+/** The message of a failure followed by those of its causes. */
+export function collectMessage(failure: unknown, depth = 0): string {
+  if (depth > DEEPEST_CAUSE) return '';
+  if (typeof failure === 'string') return failure;
+  if (Error.isError(failure)) return `${failure.message} ${collectMessage(failure.cause, depth + 1)}`;
+  const message = (failure as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' ? message : '';
+}
