@@ -1,0 +1,43 @@
+/**
+ * What an expression is evaluated against. An identifier names one of these fields; nothing else is visible.
+ * Components add `this` with a copy: `{ ...context, this: row }`.
+ */
+export interface EvalContext {
+  /** The session state. */
+  readonly state: Readonly<Record<string, unknown>>;
+  /** Rows of the declared collections by name; a plain record where none can be read. */
+  readonly collection: AccessorRecord | Readonly<Record<string, unknown>>;
+  /** Results of the declared queries by name. */
+  readonly query?: AccessorRecord;
+  /** `{ loading, error }` of the declared queries by name. */
+  readonly queryState?: AccessorRecord;
+  /** Milliseconds since 1970 while the page's heartbeat runs, else 0. */
+  readonly now?: number;
+  readonly runtime?: {
+    readonly locale: string | null;
+    readonly timezone: string | null;
+    readonly viewer: object | null;
+  };
+  /** The values local to one action chain. */
+  readonly $?: Readonly<Record<string, unknown>>;
+  /** The current item: a row, an event's payload, an element of a projection. */
+  readonly this?: unknown;
+  /** `random` and `randomInt` run only in the dispatch phase. */
+  readonly __phase?: 'render' | 'dispatch';
+}
+
+/** A record that answers each field when it is read. A read may start a fetch but returns at once. */
+export class AccessorRecord {
+  /** The names it lists; `read` may answer others too. */
+  readonly names: Iterable<string>;
+  readonly read: (name: string) => unknown;
+
+  constructor(names: Iterable<string>, read: (name: string) => unknown) {
+    this.names = names;
+    this.read = read;
+  }
+
+  toJSON(): Record<string, unknown> {
+    return Object.fromEntries(Array.from(this.names, name => [name, this.read(name)]));
+  }
+}

@@ -1,0 +1,20 @@
+/** True for a record of plain data, as parsed from JSON; false for lists, dates, files and every other kind of value. */
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/** The record's own field of that name. Names from outside must never reach inherited members such as `constructor`. */
+export function ownField(record: object, name: string): unknown {
+  return Object.hasOwn(record, name) ? (record as Record<string, unknown>)[name] : undefined;
+}
+
+/** Sets an own field whatever its name: a plain assignment to `__proto__` would replace the record's prototype. */
+export function setOwnField(record: object, name: string, value: unknown): void {
+  if (name === '__proto__') {
+    Object.defineProperty(record, name, { value, writable: true, enumerable: true, configurable: true });
+  } else {
+    (record as Record<string, unknown>)[name] = value;
+  }
+}
