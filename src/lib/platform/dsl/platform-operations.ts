@@ -1,0 +1,50 @@
+/** What is known of a built-in operation without its handler. */
+export interface PlatformOperationFacts {
+  readonly name: string;
+  readonly effect: 'read' | 'write';
+  /** `false` keeps a reading operation away from agents. */
+  readonly agentSafe?: boolean;
+  /** The first host version that offers the operation. Those of host 1.0.0 have none. */
+  readonly since?: string;
+  /** Absent means every target. */
+  readonly targets?: readonly 'rarezaz'[];
+  /** Needs to know who pays. */
+  readonly metered?: boolean;
+  /** Where a desktop host runs it: on the device, or by a call to the service. */
+  readonly servedBy: 'host' | 'service';
+}
+
+const desktop = { since: '1.3.0', targets: ['rarezaz'], servedBy: 'host' } as const;
+
+/**
+ * The built-in operations in registry order. Kept apart from their handlers, since the matching of documents with host
+ * versions runs in pages too.
+ */
+export const PLATFORM_OPERATION_FACTS = [
+  { name: 'platform.db.query', effect: 'read', servedBy: 'host' },
+  { name: 'platform.db.insert', effect: 'write', servedBy: 'host' },
+  { name: 'platform.db.update', effect: 'write', servedBy: 'host' },
+  { name: 'platform.db.delete', effect: 'write', servedBy: 'host' },
+  { name: 'platform.db.increment', effect: 'write', servedBy: 'host' },
+  { name: 'platform.db.aggregate', effect: 'read', servedBy: 'host' },
+  { name: 'platform.file.parseExcel', effect: 'read', servedBy: 'host' },
+  { name: 'platform.file.extractText', effect: 'read', servedBy: 'host' },
+  { name: 'platform.geo.geocode', effect: 'read', servedBy: 'service' },
+  { name: 'platform.http.request', effect: 'write', servedBy: 'host' },
+  { name: 'platform.ai.generate', effect: 'read', agentSafe: false, metered: true, servedBy: 'service' },
+  { name: 'platform.ai.describeImage', effect: 'read', metered: true, servedBy: 'service' },
+  { name: 'platform.ai.generateImage', effect: 'read', metered: true, servedBy: 'service' },
+  { name: 'platform.notify.owner', effect: 'write', servedBy: 'service' },
+  { name: 'platform.members.list', effect: 'read', since: '1.5.0', servedBy: 'host' },
+  { name: 'platform.rarezaz.fs.read', effect: 'read', ...desktop },
+  { name: 'platform.rarezaz.fs.list', effect: 'read', ...desktop },
+  { name: 'platform.rarezaz.fs.write', effect: 'write', ...desktop },
+  { name: 'platform.rarezaz.pick', effect: 'write', ...desktop },
+  { name: 'platform.rarezaz.clipboard.read', effect: 'read', agentSafe: false, ...desktop },
+  { name: 'platform.rarezaz.clipboard.write', effect: 'write', ...desktop },
+  { name: 'platform.rarezaz.shell.open', effect: 'write', ...desktop },
+  { name: 'platform.rarezaz.notify', effect: 'write', ...desktop },
+] as const satisfies readonly PlatformOperationFacts[];
+
+/** Handlers are attached by name: a table keyed by this type can't forget one. */
+export type PlatformOperationName = (typeof PLATFORM_OPERATION_FACTS)[number]['name'];
