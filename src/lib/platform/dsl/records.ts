@@ -6,8 +6,17 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
 }
 
 /** The record's own field of that name. Names from outside must never reach inherited members such as `constructor`. */
-export function ownField(record: object, name: string): unknown {
-  return Object.hasOwn(record, name) ? (record as Record<string, unknown>)[name] : undefined;
+export function ownField<T>(record: Readonly<Record<string, T>> | null | undefined, name: string): T | undefined;
+export function ownField(record: object, name: string): unknown;
+export function ownField(record: object | null | undefined, name: string): unknown {
+  return record && Object.hasOwn(record, name) ? (record as Record<string, unknown>)[name] : undefined;
+}
+
+/** The value at a chain of fields of an unchecked value; undefined as soon as a step is no record. */
+export function fieldAt(value: unknown, ...names: string[]): unknown {
+  let at = value;
+  for (const name of names) at = isPlainRecord(at) ? ownField(at, name) : undefined;
+  return at;
 }
 
 /** Sets an own field whatever its name: a plain assignment to `__proto__` would replace the record's prototype. */
