@@ -1,0 +1,21 @@
+import { defaultUiLocale, type UiLocale } from '#i18n/locales.ts';
+import { lookup, type MessageTree, type Translator } from '#i18n/translator.ts';
+import en from '#messages/en.json' with { type: 'json' };
+import ja from '#messages/ja.json' with { type: 'json' };
+import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
+
+const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHans, ja };
+
+/**
+ * The translator for menus, dialogs and notifications. It inserts values and interprets nothing else, so the host's
+ * own texts hold no plurals.
+ */
+export function makeT(locale: string): Translator {
+  const fallback = CATALOGS[defaultUiLocale];
+  const catalog = Object.hasOwn(CATALOGS, locale) ? CATALOGS[locale as UiLocale] : fallback;
+  return (key, vars = {}) => {
+    let text = lookup(catalog, key) ?? lookup(fallback, key) ?? key;
+    for (const [name, value] of Object.entries(vars)) text = text.replaceAll(`{${name}}`, () => String(value));
+    return text;
+  };
+}

@@ -1,0 +1,29 @@
+import type { LocalizableString } from '#platform/dsl/localizable.ts';
+
+/** The text of an app's localizable value for a locale. Locale codes are compared as they are written. */
+export function pickLocalized(value: LocalizableString, locale?: string | null, defaultLocale = 'en'): string {
+  if (typeof value === 'string') return value;
+  const textOf = (code: string) => (Object.hasOwn(value, code) ? value[code] : undefined);
+  const candidates = [locale ? textOf(locale) : undefined, textOf(defaultLocale), ...Object.values(value)];
+  return candidates.find(text => typeof text === 'string' && text !== '') ?? '';
+}
+
+interface AppTitles {
+  name: LocalizableString;
+  description?: LocalizableString | null | undefined;
+  i18n?: { defaultLocale: string } | null | undefined;
+}
+
+/** An app's name for a locale; without one, for the app's own default locale. */
+export function pickAppName(meta: AppTitles, locale?: string | null): string {
+  return pickTitle(meta, meta.name, locale);
+}
+
+export function pickAppDescription(meta: AppTitles, locale?: string | null): string {
+  return meta.description == null ? '' : pickTitle(meta, meta.description, locale);
+}
+
+function pickTitle(meta: AppTitles, value: LocalizableString, locale: string | null | undefined): string {
+  const defaultLocale = meta.i18n?.defaultLocale ?? 'en';
+  return pickLocalized(value, locale ?? defaultLocale, defaultLocale);
+}
