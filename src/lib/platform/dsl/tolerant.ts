@@ -1,0 +1,15 @@
+import { z } from 'zod';
+
+/** An optional field that never refuses a document: a value this host doesn't know counts as absent. */
+export function tolerant<Field extends z.ZodType>(field: Field) {
+  return field.optional().catch(undefined);
+}
+
+/** An object with tolerant fields. Caught fields come out as keys without a value; here they go, so absent is absent. */
+export function objectWithTolerant<Shape extends z.core.$ZodLooseShape>(shape: Shape) {
+  return z.object(shape).overwrite(parsed => {
+    const record = parsed as Record<string, unknown>;
+    for (const key of Object.keys(record)) if (record[key] === undefined) delete record[key];
+    return parsed;
+  });
+}
