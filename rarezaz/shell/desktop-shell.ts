@@ -228,6 +228,7 @@ export interface KeyCombination {
   readonly alt: boolean;
 }
 
+/** A press as the keyboard produced it: with Shift held, the key of "k" is "K". */
 export interface KeyInput extends KeyCombination {
   readonly type: 'keyDown';
 }

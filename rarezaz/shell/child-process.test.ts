@@ -1,0 +1,52 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startChildProcess } from './child-process.ts';
+
+let folder: string;
+let program: string;
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'child-process-'));
+  program = join(folder, 'program.mjs');
+  writeFileSync(
+    program,
+    `process.on('message', message => {
+       if (message === 'loop') for (;;);
+       if (typeof message === 'number') process.exit(message);
+       process.send({ message, env: Object.keys(process.env), home: process.permission?.has('fs.read', '/') ?? true });
+     });`,
+  );
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const start = (runtimeFlags: readonly string[] = []) =>
+  startChildProcess({ program, serviceName: 'test-program', runtimeFlags });
+
+function exitOf(child: ReturnType<typeof start>) {
+  return new Promise(done => child.onExit((code, signal) => done([code, signal])));
+}
+
+test('plain data and bytes cross both ways, the environment of the host does not', async () => {
+  const child = start(['--permission', `--allow-fs-read=${folder}`]);
+  const message = { bytes: new Uint8Array([1, 2, 3]), when: new Date(5), nothing: undefined };
+  const reply = new Promise(done => child.onMessage(done));
+  const exit = exitOf(child);
+  child.postMessage(message);
+  expect(await reply).toEqual({ message, env: [], home: false });
+  child.postMessage(7);
+  expect(await exit).toEqual([7, null]);
+  expect(child.wasKilled).toBe(false);
+  child.postMessage('too late');
+});
+
+test('a child that never yields is ended by kill', async () => {
+  const child = start();
+  const exit = exitOf(child);
+  child.postMessage('loop');
+  await new Promise(done => setTimeout(done, 200));
+  child.kill();
+  expect(await exit).toEqual([null, 'SIGKILL']);
+  expect(child.wasKilled).toBe(true);
+});
