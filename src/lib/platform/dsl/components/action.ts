@@ -1,0 +1,50 @@
+import { z } from 'zod';
+import { ActionList } from '../actions.ts';
+import { LocalizableString } from '../localizable.ts';
+import { component } from './node.ts';
+import { BareExpression, Size, Template } from './props.ts';
+
+export const ButtonSchema = component('Button', {
+  label: LocalizableString,
+  variant: z.enum(['primary', 'secondary', 'destructive', 'ghost']).optional(),
+  size: Size.optional(),
+  onClick: ActionList.optional(),
+  disabled: BareExpression.optional(),
+});
+
+export const LinkSchema = component('Link', {
+  label: LocalizableString,
+  to: Template,
+  variant: z.enum(['default', 'muted']).optional(),
+  external: z.boolean().optional(),
+});
+
+export const LanguageSwitcherSchema = component('LanguageSwitcher', {
+  variant: z.enum(['select', 'buttons']).optional(),
+});
+
+export const CommandPaletteCommandSchema = z.object({
+  label: LocalizableString,
+  hint: z.string().optional(),
+  /** Only shown. The key itself is bound elsewhere. */
+  shortcut: z.string().optional(),
+  actions: ActionList,
+});
+
+export const CommandPaletteSourceSchema = z.object({
+  /** Yields a list of rows, each of which is `this` for the actions. */
+  source: Template,
+  labelField: z.string().optional(),
+  hintField: z.string().optional(),
+  actions: ActionList,
+});
+
+export const CommandPaletteSchema = component('CommandPalette', {
+  hotkey: z.string().optional(),
+  placeholder: LocalizableString.optional(),
+  commands: z.array(CommandPaletteCommandSchema).optional(),
+  sources: z.array(CommandPaletteSourceSchema).optional(),
+  /** Opens the palette when it turns truthy, and never closes it. */
+  open: BareExpression.optional(),
+  onClose: ActionList.optional(),
+});

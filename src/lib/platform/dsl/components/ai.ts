@@ -1,0 +1,15 @@
+import { z } from 'zod';
+import { LocalizableString } from '../localizable.ts';
+import { component } from './node.ts';
+import { Size } from './props.ts';
+
+export const ChatPanelSchema = component('ChatPanel', {
+  /** The key of one of the app's agents. */
+  agent: z.string(),
+  title: LocalizableString.optional(),
+  placeholder: LocalizableString.optional(),
+  height: Size.optional(),
+  /** What the agent may call from this chat. */
+  allowedOperations: z.array(z.string()).optional(),
+  suggestions: z.array(z.object({ label: LocalizableString })).optional(),
+});

@@ -1,0 +1,46 @@
+import { z } from 'zod';
+import { ActionList } from '../actions.ts';
+import { LocalizableString } from '../localizable.ts';
+import { component } from './node.ts';
+import { BareExpression } from './props.ts';
+
+export const TickSchema = component('Tick', {
+  /** About 60 times a second at most. */
+  intervalMs: z.int().min(16),
+  purpose: z.enum(['game', 'animation']).optional(),
+  actions: ActionList,
+  concurrency: z.enum(['serial-drop', 'serial-queue', 'parallel']).optional(),
+});
+
+const bindingSettings = {
+  ignoreEditable: z.boolean().optional(),
+  preventDefault: z.boolean().optional(),
+  allowRepeat: z.boolean().optional(),
+};
+
+export const KeyBindingFullSchema = z
+  .object({ onKeyDown: ActionList.optional(), onKeyUp: ActionList.optional(), ...bindingSettings })
+  .refine(binding => binding.onKeyDown !== undefined || binding.onKeyUp !== undefined, {
+    error: 'KeyBinding needs onKeyDown or onKeyUp',
+  });
+
+/** The short form runs on key down, with the settings of the listener. */
+export const KeyBindingSchema = z.union([ActionList, KeyBindingFullSchema]);
+
+export const KeyListenerSchema = component('KeyListener', {
+  ...bindingSettings,
+  /** By key combination, such as "Mod+S". */
+  keys: z.record(z.string(), KeyBindingSchema),
+});
+
+export const ContextMenuItemSchema = z.object({
+  label: LocalizableString.optional(),
+  kind: z.enum(['item', 'separator']).optional(),
+  actions: ActionList.optional(),
+  disabled: BareExpression.optional(),
+  danger: z.boolean().optional(),
+});
+
+export const ContextMenuSchema = component('ContextMenu', {
+  items: z.array(ContextMenuItemSchema).min(1),
+});

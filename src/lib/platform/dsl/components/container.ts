@@ -1,0 +1,20 @@
+import { z } from 'zod';
+import { ActionList } from '../actions.ts';
+import { LocalizableString } from '../localizable.ts';
+import { Children, component } from './node.ts';
+import { BareExpression, Size } from './props.ts';
+
+export const ModalSchema = component('Modal', {
+  open: BareExpression,
+  title: LocalizableString.optional(),
+  size: Size.optional(),
+  /** Has to change what `open` reads: a dialog never closes by itself. */
+  onClose: ActionList.optional(),
+  children: Children,
+});
+
+export const TooltipSchema = component('Tooltip', {
+  content: LocalizableString,
+  side: z.enum(['top', 'bottom', 'left', 'right']).optional(),
+  children: Children,
+});

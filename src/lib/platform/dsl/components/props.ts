@@ -1,0 +1,80 @@
+import { z } from 'zod';
+
+// How a text is read when its node is drawn. No schema checks more than that it is a text; the names are for renderers.
+// A `LocalizableString` is a template too, unless a comment says that it is shown as written.
+
+/** May hold `{{ }}` segments. One that is a whole `{{ }}` yields a value of any type. */
+export const Template = z.string();
+/** The source of an expression, without braces. */
+export const BareExpression = z.string();
+/** A dotted path into the state of the session, without a leading "state.". */
+export const StatePath = z.string();
+
+export const Size = z.enum(['sm', 'md', 'lg']);
+/** Neutral, green, amber, red and blue. */
+export const Tone = z.enum(['default', 'success', 'warning', 'destructive', 'info']);
+export const PositiveInt = z.int().positive();
+/** A number means pixels. */
+export const CssLength = z.union([z.string(), z.number()]);
+/** A fixed number, or a template read as one. */
+export const Amount = z.union([Template, z.number()]);
+
+/** The name of one of the app's assets. Beside a `src`, the asset wins. */
+export const AssetRefField = z.string().min(1).optional();
+
+export const ICON_NAMES = [
+  'check',
+  'x',
+  'plus',
+  'minus',
+  'arrow-right',
+  'arrow-left',
+  'arrow-up',
+  'arrow-down',
+  'chevron-right',
+  'chevron-down',
+  'search',
+  'calendar',
+  'clock',
+  'map-pin',
+  'star',
+  'heart',
+  'user',
+  'users',
+  'home',
+  'mail',
+  'phone',
+  'download',
+  'upload',
+  'edit',
+  'trash',
+  'info',
+  'alert-triangle',
+  'tag',
+  'camera',
+  'image',
+  'music',
+  'book',
+  'globe',
+  'sun',
+  'moon',
+  'bell',
+  'link',
+  'file',
+  'send',
+  'sparkles',
+  'shield',
+  'trending-up',
+  'inbox',
+  'folder',
+  'settings',
+  'filter',
+  'list',
+  'grid',
+  'archive',
+  'copy',
+  'refresh',
+  'terminal',
+] as const;
+export const IconName = z.enum(ICON_NAMES);
+export type IconName = z.output<typeof IconName>;

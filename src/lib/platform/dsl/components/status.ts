@@ -1,0 +1,15 @@
+import { z } from 'zod';
+import { LocalizableString } from '../localizable.ts';
+import { component } from './node.ts';
+import { Tone } from './props.ts';
+
+export const BadgeSchema = component('Badge', {
+  label: LocalizableString,
+  variant: Tone.optional(),
+});
+
+export const AlertSchema = component('Alert', {
+  title: LocalizableString.optional(),
+  description: LocalizableString.optional(),
+  variant: z.enum(['info', 'success', 'warning', 'destructive']).optional(),
+});
