@@ -1,0 +1,30 @@
+/**
+ * A map that forgets what was not used for long. Entries live in two generations; when the young one is full it
+ * becomes the old one, whose entries are lost unless they are read again.
+ */
+export class BoundedCache<V extends object> {
+  readonly #limit: number;
+  #young = new Map<string, V>();
+  #old = new Map<string, V>();
+
+  /** Holds at least the last `limit` entries used and never more than twice as many. */
+  constructor(limit: number) {
+    this.#limit = limit;
+  }
+
+  get(key: string): V | undefined {
+    const value = this.#young.get(key);
+    if (value !== undefined) return value;
+    const aged = this.#old.get(key);
+    if (aged !== undefined) this.set(key, aged);
+    return aged;
+  }
+
+  set(key: string, value: V): void {
+    if (this.#young.size >= this.#limit) {
+      this.#old = this.#young;
+      this.#young = new Map();
+    }
+    this.#young.set(key, value);
+  }
+}

@@ -1,0 +1,148 @@
+import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
+
+// The functions, methods and filters that expressions can name. Nothing here raises an error.
+
+export interface Builtin {
+  /** Functions with side effects run only while actions run, never while a page is drawn. */
+  readonly sideEffect: boolean;
+  readonly invoke: (args: readonly unknown[]) => unknown;
+}
+
+/** The longest list that `range` makes. */
+const RANGE_MAX = 10_000;
+
+export const BUILTINS: ReadonlyMap<string, Builtin> = new Map([
+  ['range', { sideEffect: false, invoke: ([count]) => range(toNumber(count)) }],
+  ['random', { sideEffect: true, invoke: () => Math.random() }],
+  ['randomInt', { sideEffect: true, invoke: ([lo, hi]) => randomInt(toNumber(lo), toNumber(hi)) }],
+] satisfies [string, Builtin][]);
+
+function range(count: number): number[] {
+  const length = Math.min(Math.max(Math.trunc(count) || 0, 0), RANGE_MAX);
+  return Array.from({ length }, (_, index) => index);
+}
+
+function randomInt(lo: number, hi: number): number {
+  return Number.isFinite(lo) && Number.isFinite(hi) && hi > lo ? lo + Math.floor(Math.random() * (hi - lo)) : 0;
+}
+
+export const MATH_CONSTANTS: ReadonlyMap<string, number> = new Map([
+  ['PI', Math.PI],
+  ['E', Math.E],
+]);
+
+/** Applied to the number conversions of their arguments. */
+export const MATH_BUILTINS: ReadonlyMap<string, (...args: number[]) => number> = new Map([
+  ['floor', Math.floor],
+  ['ceil', Math.ceil],
+  ['round', Math.round],
+  ['trunc', Math.trunc],
+  ['sign', Math.sign],
+  ['abs', Math.abs],
+  ['sqrt', Math.sqrt],
+  ['pow', Math.pow],
+  ['min', Math.min],
+  ['max', Math.max],
+] satisfies [string, (...args: number[]) => number][]);
+
+/** What a method gives for a list and for a text; it is absent for everything else. */
+interface Method {
+  readonly list?: (list: readonly unknown[], ...args: unknown[]) => unknown;
+  readonly text?: (text: string, ...args: unknown[]) => unknown;
+}
+
+const size: Method = { list: list => list.length, text: text => text.length };
+
+export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
+  ['count', size],
+  ['first', { list: list => list[0] }],
+  ['last', { list: list => list.at(-1) }],
+  ['sum', { list: sum }],
+  ['avg', { list: (list, field) => (list.length === 0 ? 0 : sum(list, field) / list.length) }],
+  ['filter', { list: filterByField }],
+  ['map', { list: (list, field) => list.map(fieldReader(field)) }],
+  ['length', size],
+  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(other) : list) }],
+  ['includes', { list: (list, item) => list.includes(item), text: (text, part) => text.includes(toDisplayText(part)) }],
+  ['indexOf', { list: (list, item) => list.indexOf(item), text: (text, part) => text.indexOf(toDisplayText(part)) }],
+  ['toLowerCase', { text: text => text.toLowerCase() }],
+  ['toUpperCase', { text: text => text.toUpperCase() }],
+  ['trim', { text: text => text.trim() }],
+] satisfies [string, Method][]);
+
+/** Calls an allowed method on an evaluated receiver. */
+export function callMethod(receiver: unknown, name: string, args: readonly unknown[]): unknown {
+  const method = ALLOWED_METHODS.get(name);
+  if (Array.isArray(receiver)) return method?.list?.(receiver, ...args);
+  if (typeof receiver === 'string') return method?.text?.(receiver, ...args);
+  return method === size ? 0 : undefined;
+}
+
+function fieldReader(field: unknown): (item: unknown) => unknown {
+  const key = toText(field);
+  return item => readKey(item, key);
+}
+
+function sum(list: readonly unknown[], field: unknown): number {
+  const read = fieldReader(field);
+  return list.reduce<number>((total, item) => total + toNumber(read(item) ?? 0), 0);
+}
+
+function filterByField(list: readonly unknown[], field: unknown, op: unknown, value: unknown): unknown[] {
+  const read = fieldReader(field);
+  if (op === 'contains') {
+    const part = toText(value);
+    return list.filter(item => {
+      const text = read(item);
+      return typeof text === 'string' && text.includes(part);
+    });
+  }
+  if (typeof op !== 'string' || !Object.hasOwn(COMPARISONS, op)) return [];
+  const holds = COMPARISONS[op as Comparison];
+  return list.filter(item => holds(read(item), value));
+}
+
+export const FILTERS: ReadonlyMap<string, (value: unknown) => unknown> = new Map([
+  ['currency', value => formatFinite(value, currencyFormat)],
+  ['number', value => formatFinite(value, numberFormat)],
+  ['date', formatDate],
+  ['upper', value => toDisplayText(value).toUpperCase()],
+  ['lower', value => toDisplayText(value).toLowerCase()],
+  ['json', toJsonText],
+  ['default', value => value ?? ''],
+] satisfies [string, (value: unknown) => unknown][]);
+
+// Made at first use: loading locale data takes longer than everything else in this file.
+const currencyFormat = once(
+  () => new Intl.NumberFormat('zh-CN', { style: 'currency', currency: 'CNY', maximumFractionDigits: 0 }),
+);
+const numberFormat = once(() => new Intl.NumberFormat());
+const dateFormat = once(() => new Intl.DateTimeFormat());
+
+function once<T>(make: () => T): () => T {
+  let made: T | undefined;
+  return () => {
+    made ??= make();
+    return made;
+  };
+}
+
+function formatFinite(value: unknown, format: () => Intl.NumberFormat): unknown {
+  const number = toNumber(value);
+  return Number.isFinite(number) ? format().format(number) : value;
+}
+
+function formatDate(value: unknown): string {
+  if (!value) return '';
+  const time = new Date(typeof value === 'string' || Array.isArray(value) ? toText(value) : toNumber(value));
+  return Number.isNaN(time.getTime()) ? toText(value) : dateFormat().format(time);
+}
+
+function toJsonText(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    // A value that holds itself has no JSON form.
+    return undefined;
+  }
+}

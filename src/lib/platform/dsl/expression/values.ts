@@ -1,0 +1,68 @@
+import { ownField } from '../records.ts';
+import { AccessorRecord } from './context.ts';
+
+// The conversions of expression values: JSON values plus absent. They differ from the platform's own: `String()` and
+// `Number()` would run a record's own `toString` field or fail on it.
+
+/** Nested lists beyond this depth show as empty text, so that no data can exhaust the stack. */
+const MAX_LIST_DEPTH = 200;
+
+/** The text form of a value: absent gives "undefined", a record "[object Object]". */
+export function toText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (typeof value !== 'object' || value === null) return String(value);
+  return Array.isArray(value) ? listText(value, 0) : '[object Object]';
+}
+
+function listText(list: readonly unknown[], depth: number): string {
+  if (depth === MAX_LIST_DEPTH) return '';
+  return list.map(item => (Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item))).join(',');
+}
+
+/** The text form as people see it: absent and null give the empty text. */
+export function toDisplayText(value: unknown): string {
+  return value === undefined || value === null ? '' : toText(value);
+}
+
+export function toNumber(value: unknown): number {
+  if (typeof value === 'number') return value;
+  if (typeof value !== 'object' || value === null) return Number(value);
+  return Array.isArray(value) ? Number(listText(value, 0)) : Number.NaN;
+}
+
+/** The field, element or code unit that a key names; absent where there is none. */
+export function readKey(value: unknown, key: string): unknown {
+  if (value === undefined || value === null) return undefined;
+  if (value instanceof AccessorRecord) return value.read(key);
+  return ownField(value, key);
+}
+
+/** Adds two values: texts and lists are joined, everything else is summed. */
+export function add(left: unknown, right: unknown): unknown {
+  if (typeof left === 'number' && typeof right === 'number') return left + right;
+  if (typeof left === 'string' || typeof right === 'string') return toDisplayText(left) + toDisplayText(right);
+  if (isObject(left) || isObject(right)) return toText(left) + toText(right);
+  return toNumber(left) + toNumber(right);
+}
+
+export type Comparison = '==' | '!=' | '<' | '<=' | '>' | '>=';
+
+export const COMPARISONS: Readonly<Record<Comparison, (left: unknown, right: unknown) => boolean>> = {
+  '==': (left, right) => left === right,
+  '!=': (left, right) => left !== right,
+  '<': (left, right) => ordered(left, right, (a, b) => a < b),
+  '<=': (left, right) => ordered(left, right, (a, b) => a <= b),
+  '>': (left, right) => ordered(left, right, (a, b) => a > b),
+  '>=': (left, right) => ordered(left, right, (a, b) => a >= b),
+};
+
+/** Two texts compare by code units, everything else as numbers. Lists and records count as their text forms. */
+function ordered(left: unknown, right: unknown, holds: <T extends string | number>(a: T, b: T) => boolean): boolean {
+  const a = isObject(left) ? toText(left) : left;
+  const b = isObject(right) ? toText(right) : right;
+  return typeof a === 'string' && typeof b === 'string' ? holds(a, b) : holds(toNumber(a), toNumber(b));
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}
