@@ -10,3 +10,11 @@ export const localeMessages: Readonly<Record<UiLocale, () => Promise<MessageCata
   'zh-Hans': async () => (await import('#messages/zh-Hans.json', { with: { type: 'json' } })).default,
   ja: async () => (await import('#messages/ja.json', { with: { type: 'json' } })).default,
 };
+
+// Makes the compiler check the keys that pages ask for.
+declare module 'use-intl' {
+  interface AppConfig {
+    Locale: UiLocale;
+    Messages: MessageCatalog;
+  }
+}

@@ -17,5 +17,5 @@ export function lookup(catalog: MessageTree, key: string): string | undefined {
   return typeof node === 'string' ? node : undefined;
 }
 
-const isTree = (node: MessageLeaf | MessageTree | undefined): node is MessageTree =>
+export const isTree = (node: MessageLeaf | MessageTree | undefined): node is MessageTree =>
   typeof node === 'object' && !Array.isArray(node);

@@ -2,4 +2,4 @@ import { useLocale } from 'use-intl';
 import type { UiLocale } from './locales.ts';
 
 /** The interface language of this window. */
-export const useUiLocale = useLocale as () => UiLocale;
+export const useUiLocale: () => UiLocale = useLocale;
