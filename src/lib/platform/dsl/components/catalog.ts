@@ -1,10 +1,12 @@
 import type { z } from 'zod';
+import type { LocalizedObject } from '../localizable.ts';
 import * as action from './action.ts';
 import * as ai from './ai.ts';
 import * as behavior from './behavior.ts';
 import * as container from './container.ts';
 import * as data from './data.ts';
 import * as display from './display.ts';
+import { COMPONENT_EXAMPLES } from './examples.ts';
 import * as input from './input.ts';
 import * as layout from './layout.ts';
 import { type BaseNode, type ComponentCategory, type ComponentDef, defineNodeUnion } from './node.ts';
@@ -435,7 +437,10 @@ const ROWS = [
 export type ComponentType = (typeof ROWS)[number]['type'];
 
 /** Every component type of the system, in order. What else is known of types is derived from this list. */
-export const COMPONENT_CATALOG: readonly ComponentDef<ComponentType>[] = ROWS;
+export const COMPONENT_CATALOG: readonly ComponentDef<ComponentType>[] = ROWS.map(def => {
+  const example = COMPONENT_EXAMPLES[def.type];
+  return example === undefined ? def : { ...def, example };
+});
 
 defineNodeUnion(COMPONENT_CATALOG.map(def => def.schema));
 
@@ -454,6 +459,21 @@ type Schemas = typeof action &
 
 /** A validated node of one type with its exact props: `NodeOf<'Button'>`. */
 export type NodeOf<Type extends ComponentType> = z.output<Schemas[`${Type}Schema`]>;
+
+/** The same with its texts in one language, as renderers get it. */
+export type LocalizedNodeOf<Type extends ComponentType> = {
+  [Prop in keyof NodeOf<Type>]: Localized<NodeOf<Type>[Prop]>;
+};
+
+/** In a union with plain texts, a map is one text in several languages. */
+type Localized<Value> = LocalizedParts<string extends Value ? Exclude<Value, LocalizedObject> : Value>;
+
+/** Nodes and actions, known by their `type`, stay as they are: they are localized when drawn or run. */
+type LocalizedParts<Value> = Value extends { type: string }
+  ? Value
+  : Value extends object
+    ? { [Key in keyof Value]: Localized<Value[Key]> }
+    : Value;
 
 const defsByType = new Map<string, ComponentDef<ComponentType>>(COMPONENT_CATALOG.map(def => [def.type, def]));
 

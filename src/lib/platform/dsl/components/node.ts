@@ -47,7 +47,8 @@ export function defineNodeUnion(schemas: readonly z.ZodObject[]): void {
  */
 export const ComponentSchema: z.ZodType<ComponentNode> = z.lazy(() => {
   if (!catalogSchemas) throw new Error('Import components/catalog.ts before validating component nodes');
-  return z.discriminatedUnion('type', [UnknownNodeSchema, ...catalogSchemas]) as z.ZodType<ComponentNode>;
+  const members = [UnknownNodeSchema, ...catalogSchemas] as const;
+  return z.discriminatedUnion('type', members, { error: 'Unknown component type' }) as z.ZodType<ComponentNode>;
 });
 
 export const Children = z.array(ComponentSchema);
