@@ -3,6 +3,7 @@ import { lookup, type MessageTree, type Translator } from '#i18n/translator.ts';
 import en from '#messages/en.json' with { type: 'json' };
 import ja from '#messages/ja.json' with { type: 'json' };
 import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
+import { ownField } from '#platform/dsl/records.ts';
 
 const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHans, ja };
 
@@ -12,7 +13,7 @@ const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHan
  */
 export function makeT(locale: string): Translator {
   const fallback = CATALOGS[defaultUiLocale];
-  const catalog = Object.hasOwn(CATALOGS, locale) ? CATALOGS[locale as UiLocale] : fallback;
+  const catalog = ownField<MessageTree>(CATALOGS, locale) ?? fallback;
   return (key, vars = {}) => {
     let text = lookup(catalog, key) ?? lookup(fallback, key) ?? key;
     for (const [name, value] of Object.entries(vars)) text = text.replaceAll(`{${name}}`, () => String(value));

@@ -4,7 +4,7 @@ import en from '#messages/en.json' with { type: 'json' };
 import ja from '#messages/ja.json' with { type: 'json' };
 import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
 import type { UiLocale } from './locales.ts';
-import { isTree, lookup, type MessageTree } from './translator.ts';
+import { lookup, type MessageTree } from './translator.ts';
 
 /** Namespaces and sub-trees whose texts are still to be translated. Strike off what is done. */
 const stillToTranslate = [
@@ -60,12 +60,14 @@ const names = /Kivo|Rarezaz|Ulvo|macOS/g;
 const catalogs: Record<UiLocale, MessageTree> = { en, 'zh-Hans': zhHans, ja };
 const translations = ['zh-Hans', 'ja'] as const;
 
+const isList = (node: MessageTree[string]): node is readonly string[] => Array.isArray(node);
+
 /** All leaves in their order, each as a list of its texts. */
 function leaves(tree: MessageTree, path: string[] = []): { key: string; isList: boolean; texts: string[] }[] {
   return Object.entries(tree).flatMap(([name, node]) => {
     const here = [...path, name];
-    if (isTree(node)) return leaves(node, here);
-    return [{ key: here.join('.'), isList: typeof node !== 'string', texts: [node].flat() }];
+    if (typeof node !== 'string' && !isList(node)) return leaves(node, here);
+    return [{ key: here.join('.'), isList: isList(node), texts: [node].flat() }];
   });
 }
 

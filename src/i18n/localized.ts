@@ -1,10 +1,10 @@
 import type { LocalizableString } from '#platform/dsl/localizable.ts';
+import { ownField } from '#platform/dsl/records.ts';
 
 /** The text of an app's localizable value for a locale. Locale codes are compared as they are written. */
 export function pickLocalized(value: LocalizableString, locale?: string | null, defaultLocale = 'en'): string {
   if (typeof value === 'string') return value;
-  const textOf = (code: string) => (Object.hasOwn(value, code) ? value[code] : undefined);
-  const candidates = [locale ? textOf(locale) : undefined, textOf(defaultLocale), ...Object.values(value)];
+  const candidates = [ownField(value, locale ?? ''), ownField(value, defaultLocale), ...Object.values(value)];
   return candidates.find(text => typeof text === 'string' && text !== '') ?? '';
 }
 
