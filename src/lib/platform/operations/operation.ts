@@ -1,0 +1,119 @@
+// One form for every operation that the platform can run, built in or written by an app's author, and the one function
+// that runs them.
+import type { z } from 'zod';
+import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
+import { ExpectedError } from '#infra/errors.ts';
+import type { AccessContext } from '#platform/dsl/access.ts';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { OpExecPort } from './op-exec-request.ts';
+
+export interface OperationViewer {
+  readonly kind: 'user' | 'guest';
+  readonly id: string;
+}
+
+/** Who pays for a call that may reach a metered operation. */
+export interface MeterIdentity {
+  /** `public` is the shared pool that pays for guests. */
+  readonly owner: { readonly kind: 'user' | 'public'; readonly id: string };
+  /** The owner pays on behalf of `viewer`. */
+  readonly sponsored: boolean;
+  readonly viewer: OperationViewer | null;
+  readonly planCode: string | null;
+  /** Groups the usage of one agent turn. */
+  readonly conversationTurnId?: string;
+}
+
+/** For whom, and in which app, an operation runs. */
+export interface OperationContext {
+  /** The owner of the app, who owns all that it stores. */
+  readonly tenantId: string;
+  readonly appId: string;
+  /** A call that belongs to a session leaves a row in its log. */
+  readonly sessionId?: string | undefined;
+  readonly userId?: string | undefined;
+  readonly viewer?: OperationViewer | undefined;
+  /** Absent, the access is resolved for the call. */
+  readonly access?: AccessContext | undefined;
+  readonly meter?: MeterIdentity | undefined;
+  /** A scheduled run acts for the system and for no user. */
+  readonly scheduled?: boolean | undefined;
+  /** An AI agent started the chain of calls, which narrows what may be done on the person's machine. */
+  readonly agentCall?: boolean | undefined;
+  /** Where an app's own operations are looked up instead of in its stored document. */
+  readonly specOverride?: AppSpec | undefined;
+  /** What runs an app's own operations instead of the process's control plane. */
+  readonly controlPlane?: OpExecPort | undefined;
+}
+
+export interface OperationDefinition<Params = unknown, Result = unknown> {
+  readonly name: string;
+  /** What an agent reads of the operation when it may call it. */
+  readonly description: string;
+  /** Absent counts as `write`. */
+  readonly effect?: 'read' | 'write';
+  /** `false` keeps a reading operation away from agents. */
+  readonly agentSafe?: boolean;
+  readonly since?: string;
+  readonly targets?: readonly 'rarezaz'[];
+  readonly paramsSchema: z.ZodType<Params>;
+  readonly outputSchema?: z.ZodType<Result>;
+  /** A method, so that a definition with exact parameters also counts as a definition of any. */
+  handler(params: Params, context: OperationContext): Promise<unknown>;
+}
+
+/** Gives a record's handler the exact type of its parameters. */
+export function defineOperation<Params, Result>(
+  definition: OperationDefinition<Params, Result>,
+): OperationDefinition<Params, Result> {
+  return definition;
+}
+
+export function getOperationEffect(operation: Pick<OperationDefinition, 'effect'>): 'read' | 'write' {
+  return operation.effect ?? 'write';
+}
+
+/** Whether an agent may call the operation on the device. */
+export function isAgentSafeOperation(operation: Pick<OperationDefinition, 'effect' | 'agentSafe'>): boolean {
+  return getOperationEffect(operation) === 'read' && operation.agentSafe !== false;
+}
+
+export class OperationParamsError extends ExpectedError {
+  constructor(message: string) {
+    super(message, 'invalid_params');
+    this.name = 'OperationParamsError';
+  }
+}
+
+const MOST_ISSUES = 6;
+
+export function formatParamsError(error: z.ZodError): string {
+  const issues = error.issues.slice(0, MOST_ISSUES);
+  return issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('; ');
+}
+
+/** Validates the parameters, runs the handler and holds its result to the declared schema. */
+export async function runOperation(
+  operation: OperationDefinition,
+  rawParams: unknown,
+  context: OperationContext,
+): Promise<unknown> {
+  const params = operation.paramsSchema.safeParse(rawParams);
+  if (!params.success) {
+    throw new OperationParamsError(`Invalid params for ${operation.name}: ${formatParamsError(params.error)}`);
+  }
+
+  let result: unknown;
+  try {
+    result = await operation.handler(params.data, context);
+  } catch (failure) {
+    throw asExpectedAppDataError(failure) ?? failure;
+  }
+
+  if (!operation.outputSchema) return result;
+  const output = operation.outputSchema.safeParse(result);
+  if (output.success) return output.data;
+  const issue = output.error.issues[0];
+  const where = issue?.path.join('.') || '<root>';
+  throw new Error(`op '${operation.name}' output failed schema (${where}: ${issue?.message || 'invalid'})`);
+}
