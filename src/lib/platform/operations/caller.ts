@@ -1,0 +1,17 @@
+/** For whom a call acts. */
+export interface CallerIdentity {
+  readonly kind: 'user' | 'guest';
+  readonly id: string;
+}
+
+/** Who pays for metered work. */
+export interface MeterIdentity {
+  /** "public" is the pool that pays for guests. */
+  readonly owner: { readonly kind: 'user' | 'public'; readonly id: string };
+  /** The owner pays on behalf of `viewer`. */
+  readonly sponsored: boolean;
+  readonly viewer: CallerIdentity | null;
+  readonly planCode: string | null;
+  /** Groups the usage of one agent turn; a call of its own has none. */
+  readonly conversationTurnId?: string | undefined;
+}

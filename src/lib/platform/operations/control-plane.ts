@@ -1,0 +1,101 @@
+/**
+ * What runs apps' own operations and the long AI turns: in this process, or somewhere else. The interface stands here,
+ * below its implementations, because operations reach them through it.
+ */
+import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
+import type { AgentInvokeParams } from './agent-invoke.ts';
+import type { OpExecRequest } from './op-exec.ts';
+
+export interface ControlPlane {
+  /** The operation's value. Failures of the app's code are app errors, those meant for the caller expected ones. */
+  execOp(request: OpExecRequest): Promise<unknown>;
+  runScheduledTaskNow(request: ScheduledTaskRef): Promise<ScheduledRunResult>;
+
+  startAgentInvoke(params: AgentInvokeParams): Promise<unknown>;
+  /** Replays the turn's frames after position `fromSeq` (-1: all), then follows it live. */
+  subscribeAgentInvoke(
+    tenantId: string,
+    appId: string,
+    sessionId: string,
+    agentName: string,
+    fromSeq: number,
+  ): FrameStream<AgentFrame>;
+  agentInvokeStatus(tenantId: string, appId: string, sessionId: string): Promise<unknown[]>;
+  cancelAgent(appId: string, sessionId: string, agentName: string): Promise<void>;
+  /** Hands the device's answer to a tool call that a live turn waits for. */
+  answerAgentToolCall(tenantId: string, appId: string, params: TurnParams): Promise<Delivery>;
+  stopAgent(appId: string): Promise<void>;
+  stopAllAgents(): Promise<void>;
+
+  getBuildStatus(tenantId: string, appId: string): Promise<BuildStatus>;
+  startBuilderTurn(params: TurnParams): Promise<unknown>;
+  subscribeBuilderTurn(tenantId: string, appId: string, sessionId: string, fromSeq: number): FrameStream;
+  builderTurnIsLive(tenantId: string, appId: string, sessionId: string): Promise<boolean>;
+  answerBuilderQuestion(
+    tenantId: string,
+    appId: string,
+    sessionId: string,
+    questionId: string,
+    answers: unknown,
+  ): Promise<boolean>;
+  stopBuilder(appId: string): Promise<void>;
+
+  startUlvoRun(params: TurnParams): Promise<unknown>;
+  subscribeUlvoRun(tenantId: string, appId: string, sessionId: string, fromSeq: number): FrameStream;
+  ulvoRunIsLive(tenantId: string, appId: string, sessionId: string): Promise<boolean>;
+  respondToUlvoRun(tenantId: string, appId: string, params: TurnParams): Promise<Delivery>;
+  stopUlvo(appId: string): Promise<void>;
+
+  startSkillBuilderTurn(params: TurnParams): Promise<unknown>;
+  subscribeSkillBuilderTurn(tenantId: string, skillId: string, sessionId: string, fromSeq: number): FrameStream;
+  skillBuilderTurnIsLive(tenantId: string, skillId: string, sessionId: string): Promise<boolean>;
+  answerSkillBuilderQuestion(
+    tenantId: string,
+    skillId: string,
+    sessionId: string,
+    questionId: string,
+    answers: unknown,
+  ): Promise<boolean>;
+  stopSkillBuilder(skillId: string): Promise<void>;
+
+  /** Answers the session's new name, or null when it keeps the one it has. */
+  nameSession(request: SessionNamingRequest): Promise<{ name: string | null }>;
+}
+
+/** Parameters of turns whose form only the service knows. */
+export type TurnParams = Readonly<Record<string, unknown>>;
+export type Frame = Readonly<Record<string, unknown>>;
+export type FrameStream<F extends Frame = Frame> = AsyncIterable<F>;
+export type AgentFrame = Frame & { readonly event?: Readonly<Record<string, unknown>> };
+
+/** "no_turn": no live turn took the answer. */
+export type Delivery = { readonly delivered: true } | { readonly delivered: false; readonly reason: string };
+
+export interface BuildStatus {
+  readonly state: string;
+  readonly driver: string;
+}
+
+export interface ScheduledTaskRef {
+  readonly taskId: string;
+  readonly tenantId: string;
+  readonly appId: string;
+}
+
+export type ScheduledRunResult =
+  | { readonly started: true; readonly status: string; readonly error: string | null }
+  | { readonly started: false; readonly reason: string };
+
+/**
+ * The process's control plane, looked up at each call. The layer of the implementations registers its choice here when
+ * it is loaded; operations only ask.
+ */
+let lookUp: () => ControlPlane = () => {
+  throw new Error('No control plane is part of this program.');
+};
+
+export function provideControlPlane(choose: () => ControlPlane): void {
+  lookUp = choose;
+}
+
+export const currentControlPlane = (): ControlPlane => lookUp();
