@@ -1,27 +1,56 @@
-import type { AppAccess } from './access-schema.ts';
-import type { Agent } from './agents.ts';
-import type { AppMeta } from './app-meta.ts';
-import type { ComponentNode } from './components/node.ts';
-import type { AppData } from './data.ts';
-import type { AppOperationSpec } from './operations.ts';
-import type { Schedule } from './schedules.ts';
-import type { SessionBlock } from './session.ts';
+import { z } from 'zod';
+import { AppAccessSchema } from './access-schema.ts';
+import { AgentSchema } from './agents.ts';
+import { AppMetaSchema } from './app-meta.ts';
+import { type NodeOf, PageSchema } from './components/catalog.ts';
+import { DataSchema } from './data.ts';
+import { AppOperationSpecSchema } from './operations.ts';
+import { ScheduleSchema } from './schedules.ts';
+import { SessionSchema } from './session.ts';
+import { SpecValidationError } from './spec-validation-error.ts';
 
-export interface PageNode extends ComponentNode {
-  type: 'Page';
-  children: ComponentNode[];
-}
+export type PageNode = NodeOf<'Page'>;
+
+const Envelope = z
+  .object({
+    version: z.literal('0.1'),
+    meta: AppMetaSchema,
+    data: DataSchema.optional(),
+    agents: z.record(z.string(), AgentSchema).optional(),
+    session: SessionSchema.optional(),
+    /** By page key; a `navigate` action names one. */
+    pages: z.record(z.string(), PageSchema),
+    /** What the author wrote beside the built-in operations. */
+    operations: z.record(z.string(), AppOperationSpecSchema).optional(),
+    schedules: z.array(ScheduleSchema).optional(),
+    access: AppAccessSchema.optional(),
+  })
+  .refine(spec => !spec.agents || !Object.hasOwn(spec.agents, 'main') || spec.agents.main?.mode === 'main', {
+    path: ['agents', 'main', 'mode'],
+    error:
+      "agents.main must have mode='main' — the name 'main' is reserved for the stateful primary agent. " +
+      "Rename this entry to something like 'assistant' or set mode to 'main'.",
+  });
 
 /** The one document that describes an app. */
-export interface AppSpec {
-  version: '0.1';
-  meta: AppMeta;
-  data?: AppData | undefined;
-  agents?: Record<string, Agent> | undefined;
-  session?: SessionBlock | undefined;
-  /** By page key; a `navigate` action names one. */
-  pages: Record<string, PageNode>;
-  operations?: Record<string, AppOperationSpec> | undefined;
-  schedules?: Schedule[] | undefined;
-  access?: AppAccess | undefined;
-}
+export type AppSpec = z.infer<typeof Envelope>;
+
+export type SpecParseResult = { success: true; data: AppSpec } | { success: false; error: SpecValidationError };
+
+/** Validates a whole document. The parsed one holds only what is declared, defaults included. */
+export const AppSpecSchema = {
+  /** The schema of each top-level field, in order. */
+  fields: Envelope.shape,
+
+  safeParse(value: unknown): SpecParseResult {
+    const result = Envelope.safeParse(value);
+    return result.success ? result : { success: false, error: new SpecValidationError(result.error.issues) };
+  },
+
+  /** Throws a `SpecValidationError`. */
+  parse(value: unknown): AppSpec {
+    const result = AppSpecSchema.safeParse(value);
+    if (result.success) return result.data;
+    throw result.error;
+  },
+};

@@ -1,0 +1,14 @@
+/** This host's version. The service and the windows are told it. */
+export const HOST_VERSION = '1.6.1';
+
+/** Compares the first three numbers of two version texts. What follows a number in its part doesn't count. */
+export function compareSemver(a: string, b: string): -1 | 0 | 1 {
+  const numbers = (version: string) => version.split('.').map(part => Number.parseInt(part, 10) || 0);
+  const left = numbers(a);
+  const right = numbers(b);
+  for (let part = 0; part < 3; part++) {
+    const difference = (left[part] ?? 0) - (right[part] ?? 0);
+    if (difference !== 0) return difference < 0 ? -1 : 1;
+  }
+  return 0;
+}
