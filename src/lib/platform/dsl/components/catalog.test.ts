@@ -1,5 +1,7 @@
 import { describe, expect, expectTypeOf, it, test } from 'vitest';
 import { z } from 'zod';
+import { parse } from '../expression/evaluate.ts';
+import { splitSegments } from '../expression/segments.ts';
 import * as action from './action.ts';
 import * as ai from './ai.ts';
 import * as behavior from './behavior.ts';
@@ -46,6 +48,7 @@ describe('the catalog', () => {
     // Equal, since validation drops whatever is misspelt.
     expect(findComponentDef(type)?.schema.parse(node)).toEqual(node);
     expect(example).toBe(JSON.stringify(node));
+    expect(() => splitSegments(example).expressions.map(parse)).not.toThrow();
   });
 
   it('answers for nodes of any type', () => {
