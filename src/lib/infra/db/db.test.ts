@@ -1,0 +1,195 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { eq, sql } from 'drizzle-orm';
+import { afterEach, expect, test, vi } from 'vitest';
+import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { installKivoCloudflareEnv } from '../cloud-env.ts';
+import { collectMessage } from '../errors.ts';
+import { getRequestContext, runWithRequestContext } from '../request-context.ts';
+import { createD1Db, type D1Binding, type D1Statement } from './d1.ts';
+import { atomicWrite, db } from './db.ts';
+import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
+import { ensureLocalPlatformSchema } from './local-schema.ts';
+import { createLocalSqliteDb } from './local-sqlite.ts';
+import { appMembers, apps, appVersions, envSpecs, sessions, systemSettings, users } from './schema.ts';
+import { withD1Retry } from './transient.ts';
+
+let data: ReturnType<typeof openPlatformData> | undefined;
+afterEach(() => {
+  data?.close();
+  data = undefined;
+  installKivoCloudflareEnv(undefined);
+});
+
+const at = new Date('2026-01-02T03:04:05.678Z');
+
+/** A cloud database binding over a real SQLite database. The first calls fail with what `failures` holds. */
+function cloudBinding(failures: string[] = []): D1Binding {
+  const sqlite = new DatabaseSync(':memory:');
+  for (const statement of LOCAL_PLATFORM_DDL) sqlite.exec(statement);
+  const own = new WeakSet<object>();
+  const call = async <T>(run: () => T): Promise<T> => {
+    const failure = failures.shift();
+    if (failure) throw new Error(failure);
+    return run();
+  };
+  const statement = (query: string, values: SQLInputValue[]): D1Statement => {
+    const all = () => ({ results: sqlite.prepare(query).all(...values) });
+    const bound: D1Statement = {
+      bind: (...next) => statement(query, next as SQLInputValue[]),
+      run: () => call(() => ({ meta: sqlite.prepare(query).run(...values) })),
+      all: () => call(all),
+      raw: () => call(() => sqlite.prepare(query, { returnArrays: true }).all(...values)),
+      first: () => call(() => all().results[0]),
+    };
+    own.add(bound);
+    return Object.assign(bound, { now: all });
+  };
+  return {
+    prepare: query => statement(query, []),
+    exec: query => call(() => sqlite.exec(query)),
+    batch: statements =>
+      call(() => {
+        if (!statements.every(one => own.has(one))) throw new TypeError('foreign statement');
+        return statements.map(one => (one as unknown as { now: () => unknown }).now());
+      }),
+  };
+}
+
+test('every use of the handle takes the database that counts at that moment', async () => {
+  const none = 'Cloudflare D1 binding DB is required; no local DB runtime is installed.';
+  expect(() => db.select()).toThrow(none);
+  data = openPlatformData();
+  const cloud = cloudBinding();
+  const request = createD1Db(cloudBinding());
+  const put = (key: string) => db.insert(systemSettings).values({ key, value: key, updatedAt: at });
+  const keys = async () => (await db.select({ key: systemSettings.key }).from(systemSettings)).map(row => row.key);
+  await put('local');
+  installKivoCloudflareEnv({ DB: cloud });
+  await put('cloud');
+  await runWithRequestContext({ db: request }, async () => {
+    await put('request');
+    expect(await keys()).toEqual(['request']);
+    expect(getRequestContext()?.db).toBe(request);
+  });
+  expect(await keys()).toEqual(['cloud']);
+  installKivoCloudflareEnv({ DB: 'not a binding' });
+  expect(await keys()).toEqual(['local']);
+  data.close();
+  data = undefined;
+  installKivoCloudflareEnv(undefined);
+  expect(() => db.select()).toThrow(none);
+});
+
+test('columns come back as they were given, from a local and from a cloud database', async () => {
+  data = openPlatformData();
+  for (const handle of [db, createD1Db(cloudBinding())]) {
+    await handle.insert(users).values({ id: 'u', email: 'u@example.org', createdAt: at, emailVerifiedAt: null });
+    const made = { createdAt: at, updatedAt: at };
+    await handle
+      .insert(apps)
+      .values({ id: 'a', ownerId: 'u', slug: 's', name: 'n', spec: { list: [1, null] }, isOpenSource: true, ...made });
+    const [row] = await handle.select().from(apps).where(eq(apps.id, 'a'));
+    expect(row).toMatchObject({
+      spec: { list: [1, null] },
+      isOpenSource: true,
+      creatorPaysCredits: false,
+      createdAt: at,
+      publishedAt: null,
+    });
+    expect(await handle.query.apps.findFirst({ where: eq(apps.id, 'a') })).toEqual(row);
+    expect(await handle.query.apps.findFirst({ where: eq(apps.id, 'b') })).toBeUndefined();
+    expect(await handle.get(sql`select created_at as at from apps`)).toEqual({ at: at.getTime() });
+    const changed = await handle.update(apps).set({ name: 'm' }).returning({ name: apps.name });
+    expect(changed).toEqual([{ name: 'm' }]);
+  }
+});
+
+test('a batch takes effect whole or not at all', async () => {
+  data = openPlatformData();
+  const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });
+  await expect(atomicWrite(() => [user('a'), user('b'), user('a')])).rejects.toThrow('UNIQUE constraint failed');
+  expect(await db.select().from(users)).toEqual([]);
+  await atomicWrite(() => []);
+  await atomicWrite(handle => [user('a'), handle.delete(users).where(eq(users.id, 'a')), user('b')]);
+  expect(await db.select({ id: users.id }).from(users)).toEqual([{ id: 'b' }]);
+  const notBuilt = db.get(sql`select 1 as one`) as unknown as { run(): unknown };
+  await expect(db.batch?.([user('c'), notBuilt])).rejects.toThrow('not a statement of the query builder');
+  expect(await db.select().from(users)).toHaveLength(1);
+  await runWithRequestContext({ db: {} as typeof db }, () =>
+    expect(atomicWrite(() => [])).rejects.toThrow(
+      'atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).',
+    ),
+  );
+  await runWithRequestContext({ db: createD1Db(cloudBinding(['Network connection lost.'])) }, async () => {
+    await atomicWrite(() => [user('d'), user('e')]);
+    expect(await db.select({ id: users.id }).from(users)).toEqual([{ id: 'd' }, { id: 'e' }]);
+  });
+});
+
+test('rows go with the rows they belong to, in memory as in a file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  for (const path of [':memory:', join(folder, 'data.db')]) {
+    data = openPlatformData(path);
+    await expect(addApp('a', 'nobody')).rejects.toThrow('FOREIGN KEY constraint failed');
+    await addUser('u');
+    await addApp('a', 'u');
+    await addApp('fork', 'u', { forkedFromAppId: 'a' });
+    const env = { ownerId: 'u', appId: 'a', baseKey: 'k', baseDigest: 'd', network: {}, mounts: {}, limits: {} };
+    await db.insert(envSpecs).values({ id: 'e', specHash: 'h', createdAt: at, updatedAt: at, ...env });
+    const version = { ownerId: 'u', appId: 'a', versionNumber: 1, spec: {}, source: 'initial', createdAt: at } as const;
+    await db.insert(appVersions).values({ id: 'v', envSpecId: 'e', ...version });
+    await db.insert(sessions).values({ id: 's', ownerId: 'u', appId: 'a', createdAt: at });
+    const invited = { appId: 'a', roles: [], status: 'invited', createdAt: at } as const;
+    await db.insert(appMembers).values([
+      { id: 'm1', email: '1', ...invited },
+      { id: 'm2', email: '2', ...invited },
+    ]);
+    await expect(db.insert(appMembers).values({ id: 'm3', email: '1', ...invited })).rejects.toThrow('UNIQUE');
+    await expect(db.delete(envSpecs)).rejects.toThrow('FOREIGN KEY constraint failed');
+    await db.delete(appVersions);
+    await db.delete(apps).where(eq(apps.id, 'a'));
+    expect(await db.select({ id: apps.id, from: apps.forkedFromAppId }).from(apps)).toEqual([
+      { id: 'fork', from: null },
+    ]);
+    for (const table of [sessions, envSpecs, appMembers]) expect(await db.select().from(table)).toEqual([]);
+    if (path !== ':memory:') {
+      expect(data.sqlite.prepare('PRAGMA journal_mode').get()).toEqual({ journal_mode: 'wal' });
+      expect(data.sqlite.prepare('PRAGMA synchronous').get()).toEqual({ synchronous: 2 });
+    }
+    data.close();
+    data = undefined;
+  }
+  rmSync(folder, { recursive: true });
+});
+
+test('the schema is completed all or nothing, and what exists stays as it is', () => {
+  const local = createLocalSqliteDb(':memory:');
+  const names = () => local.sqlite.prepare("SELECT name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%'").all();
+  local.sqlite.exec('CREATE TABLE c_1 (id TEXT); CREATE TABLE users (id text PRIMARY KEY)');
+  expect(() => ensureLocalPlatformSchema(local)).toThrow('no such column: email');
+  expect(names()).toHaveLength(2);
+  local.sqlite.exec('DROP TABLE users');
+  ensureLocalPlatformSchema(local);
+  ensureLocalPlatformSchema(local);
+  expect(names()).toHaveLength(1 + 63 + 126);
+  local.close();
+});
+
+test('passing failures of a cloud database are tried again, twice at most, others at once thrown', async () => {
+  const lost = 'D1_ERROR: Network connection lost.';
+  const handle = createD1Db(cloudBinding([lost, lost]));
+  expect(await handle.select().from(users)).toEqual([]);
+  const failing = createD1Db(cloudBinding([lost, lost, 'Service is overloaded']));
+  await expect(failing.select().from(users)).rejects.toSatisfy(error => collectMessage(error).includes('overloaded'));
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const refused = vi.fn(async () => {
+    throw new Error('no such table: x');
+  });
+  await expect(withD1Retry(refused, 'run')).rejects.toThrow('no such table: x');
+  expect(refused).toHaveBeenCalledTimes(1);
+  expect(warn).not.toHaveBeenCalled();
+  warn.mockRestore();
+});

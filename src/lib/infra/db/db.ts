@@ -1,0 +1,64 @@
+// The one way to the platform's database. Which database stands behind `db` is decided at every use: the request's own,
+// else the cloud deployment's, else the local one that the host installed at start-up.
+import type { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
+import { getKivoCloudflareEnv } from '../cloud-env.ts';
+import { getContextDb } from '../request-context.ts';
+import { createD1Db, type D1Binding } from './d1.ts';
+import type * as schema from './schema.ts';
+
+/** A statement built through `db` that has not run yet. */
+export type Statement = { run(): unknown } | { all(): unknown };
+
+/** Runs the statements in order, all or none. The results are the outcome of each, or its rows. */
+export type Batch = (statements: readonly Statement[]) => Promise<unknown[]>;
+
+type Builder = BaseSQLiteDatabase<'sync' | 'async', unknown, typeof schema>;
+
+/** Whatever it answers must be awaited: the local database answers at once, a cloud database later. */
+export interface Db
+  extends Pick<
+    Builder,
+    'select' | 'selectDistinct' | 'insert' | 'update' | 'delete' | 'run' | 'get' | 'all' | 'query'
+  > {
+  readonly batch?: Batch;
+}
+
+let local: Db | undefined;
+
+export function installLocalDb(handle: Db | undefined): void {
+  local = handle;
+}
+export const getLocalDb = (): Db | undefined => local;
+
+const cloudHandles = new WeakMap<object, Db>();
+
+/** The handle for a cloud database binding, made once for each binding. */
+export const handleFor = (binding: object): Db =>
+  cloudHandles.getOrInsertComputed(binding, () => createD1Db(binding as D1Binding));
+
+export function cloudflareDb(): Db | undefined {
+  const binding = getKivoCloudflareEnv()?.DB;
+  return typeof binding === 'object' && binding !== null ? handleFor(binding) : undefined;
+}
+
+function activeDb(): Db {
+  const handle = getContextDb() ?? cloudflareDb() ?? local;
+  if (handle) return handle;
+  throw new Error('Cloudflare D1 binding DB is required; no local DB runtime is installed.');
+}
+
+export const db = new Proxy({} as Db, {
+  get(_, name) {
+    const handle = activeDb();
+    const member: unknown = Reflect.get(handle, name, handle);
+    return typeof member === 'function' ? member.bind(handle) : member;
+  },
+});
+
+/** Runs the statements that `build` returns in one transaction: all of them take effect, or none. */
+export async function atomicWrite(build: (handle: Db) => readonly Statement[]): Promise<void> {
+  const { batch } = db;
+  if (!batch) throw new Error('atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).');
+  const statements = build(db);
+  if (statements.length > 0) await batch(statements);
+}

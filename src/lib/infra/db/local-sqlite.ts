@@ -1,0 +1,76 @@
+// The database of the desktop host: one SQLite file, one connection, held by the host process alone.
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
+import { createTableRelationsHelpers, extractTablesRelationalConfig } from 'drizzle-orm/relations';
+import { BaseSQLiteDatabase, SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
+import type { Batch, Db, Statement } from './db.ts';
+import * as schema from './schema.ts';
+
+export interface LocalDb extends Db {
+  readonly batch: Batch;
+  readonly close: () => void;
+  readonly sqlite: DatabaseSync;
+}
+
+/** Opens the database at `path`, or one in memory for ":memory:". */
+export function createLocalSqliteDb(path: string): LocalDb {
+  const sqlite = new DatabaseSync(path);
+  try {
+    if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
+    // With FULL, a row that was acknowledged survives a power cut, not only a crash.
+    sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+  } catch (error) {
+    sqlite.close();
+    throw error;
+  }
+  const { tables, tableNamesMap } = extractTablesRelationalConfig(schema, createTableRelationsHelpers);
+  const config = { fullSchema: schema, schema: tables, tableNamesMap };
+  const dialect = new SQLiteSyncDialect();
+  const session = new BetterSQLiteSession(clientOf(sqlite), dialect, config);
+  const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
+  const batch: Batch = async statements => inTransaction(sqlite, () => statements.map(runStatement));
+  return Object.defineProperties(builder, {
+    batch: { value: batch },
+    close: { value: () => sqlite.close() },
+    sqlite: { value: sqlite },
+  }) as unknown as LocalDb;
+}
+
+/** Runs `work` in one transaction: a failure undoes all of it and is thrown on. */
+export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
+  sqlite.exec('BEGIN IMMEDIATE');
+  try {
+    const result = work();
+    sqlite.exec('COMMIT');
+    return result;
+  } catch (error) {
+    // SQLite has ended the transaction by itself after some failures, such as a full disk.
+    if (sqlite.isTransaction) sqlite.exec('ROLLBACK');
+    throw error;
+  }
+}
+
+function runStatement(statement: Statement): unknown {
+  if ('run' in statement && typeof statement.run === 'function') return statement.run();
+  if ('all' in statement && typeof statement.all === 'function') return statement.all();
+  throw new Error('batch: not a statement of the query builder');
+}
+
+const MOST_STATEMENTS = 500;
+
+/** The driver that the query builder expects, over Node's own SQLite. It keeps statements for the next use. */
+function clientOf(sqlite: DatabaseSync) {
+  const prepared = new Map<string, StatementSync>();
+  const prepare = (query: string) => {
+    let rows: StatementSync | undefined;
+    return Object.assign(sqlite.prepare(query), {
+      raw: () => (rows ??= sqlite.prepare(query, { returnArrays: true })),
+    });
+  };
+  return {
+    prepare(query: string): StatementSync {
+      if (prepared.size >= MOST_STATEMENTS) prepared.clear();
+      return prepared.getOrInsertComputed(query, prepare);
+    },
+  };
+}

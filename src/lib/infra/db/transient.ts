@@ -1,0 +1,83 @@
+// A cloud database now and then loses a call through no fault of the caller. Such calls are made again, at most twice.
+import { collectMessage } from '../errors.ts';
+import type { D1Binding, D1Statement } from './d1.ts';
+
+const MAX_ATTEMPTS = 3;
+const BASE_DELAY_MS = 25;
+const JITTER_MS = 15;
+
+const TRANSIENT_PATTERNS = [
+  'internal error',
+  'failed to parse body as json',
+  'network connection lost',
+  'storage caused object to be reset',
+  'reset because its code was updated',
+  'connection was lost',
+  'too many api requests',
+  'service is overloaded',
+  'overloaded',
+  'please try again',
+];
+
+export function isTransientD1Error(failure: unknown): boolean {
+  const message = collectMessage(failure).toLowerCase();
+  return TRANSIENT_PATTERNS.some(pattern => message.includes(pattern));
+}
+
+/** Calls `run`, and again after a passing failure. The last failure is thrown as it came. */
+export async function withD1Retry<T>(run: () => Promise<T>, label: string): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await run();
+    } catch (failure) {
+      if (attempt === MAX_ATTEMPTS || !isTransientD1Error(failure)) throw failure;
+      const delay = BASE_DELAY_MS * 2 ** (attempt - 1) + Math.floor(Math.random() * JITTER_MS);
+      if (process.env.KIVO_DEBUG)
+        console.warn(
+          `[d1-retry] transient error on ${label}, attempt ${attempt}/${MAX_ATTEMPTS}, retrying in ${delay}ms`,
+        );
+      await new Promise(done => setTimeout(done, delay));
+    }
+  }
+}
+
+const REAL_STATEMENT = Symbol.for('kivo.d1.realStatement');
+const TERMINAL_STMT_METHODS = new Set<unknown>(['run', 'all', 'raw', 'first']);
+
+type Call = (...args: unknown[]) => Promise<unknown>;
+
+export const wrapD1WithRetry = (binding: D1Binding): D1Binding =>
+  overridden(binding, {
+    prepare: query => wrapStatement(binding.prepare(query)),
+    // The binding's own batch takes none but its own statements.
+    batch: statements => withD1Retry(() => binding.batch(statements.map(unwrapStatement)), 'batch'),
+    exec: query => withD1Retry(() => binding.exec(query), 'exec'),
+  });
+
+export function wrapStatement(statement: D1Statement): D1Statement {
+  return new Proxy(statement, {
+    get(target, name) {
+      if (name === REAL_STATEMENT) return target;
+      if (name === 'bind') return (...values: unknown[]) => wrapStatement(target.bind(...values));
+      const member: unknown = Reflect.get(target, name, target);
+      if (typeof member !== 'function') return member;
+      const call = member.bind(target) as Call;
+      if (!TERMINAL_STMT_METHODS.has(name)) return call;
+      return (...args: unknown[]) => withD1Retry(() => call(...args), String(name));
+    },
+  });
+}
+
+export const unwrapStatement = <T>(statement: T): T =>
+  (statement as { [REAL_STATEMENT]?: T } | null | undefined)?.[REAL_STATEMENT] ?? statement;
+
+/** `target` with some members replaced; all others are its own, called on itself. */
+function overridden<T extends object>(target: T, members: Partial<T>): T {
+  return new Proxy(target, {
+    get(_, name) {
+      if (Object.hasOwn(members, name)) return members[name as keyof T];
+      const member: unknown = Reflect.get(target, name, target);
+      return typeof member === 'function' ? member.bind(target) : member;
+    },
+  });
+}

@@ -1,0 +1,21 @@
+// What one request of a cloud deployment brings instead of the process-wide handles. The desktop host never sets one.
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { CloudEnv } from './cloud-env.ts';
+import type { Db } from './db/db.ts';
+import type { ObjectStore } from './storage/object-store.ts';
+
+export interface RequestContext {
+  readonly db?: Db;
+  readonly objectStore?: ObjectStore;
+  readonly env?: CloudEnv;
+}
+
+const current = new AsyncLocalStorage<RequestContext>();
+
+/** Runs `run`, and all that it starts, on behalf of the request. A context kept for later work can be entered again. */
+export const runWithRequestContext = <T>(context: RequestContext, run: () => T): T => current.run(context, run);
+
+export const getRequestContext = (): RequestContext | undefined => current.getStore();
+export const getContextDb = (): Db | undefined => current.getStore()?.db;
+export const getContextObjectStore = (): ObjectStore | undefined => current.getStore()?.objectStore;
+export const getContextEnv = (): CloudEnv | undefined => current.getStore()?.env;

@@ -1,0 +1,55 @@
+import { lstatSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import type { ObjectStore, StoredObject } from './object-store.ts';
+import { writeWholeFile } from './write-file.ts';
+
+const SEGMENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
+
+export function assertSegment(label: 'tenantId' | 'objectId', value: string): void {
+  if (!SEGMENT_RE.test(value)) throw new Error(`fs-object-store: invalid ${label} '${value}'`);
+}
+
+/** Objects as files: <root>/<tenant>/<object>. Nothing outside a tenant's folder can be named, by links neither. */
+export class FsObjectStore implements ObjectStore {
+  readonly kind = 'fs';
+  readonly #root: string;
+
+  constructor(root: string) {
+    this.#root = resolve(root);
+  }
+
+  async put({ tenantId, objectId, bytes }: StoredObject): Promise<{ locator: string }> {
+    assertSegment('tenantId', tenantId);
+    const locator = `${tenantId}/${objectId}`;
+    await writeWholeFile(this.#pathOf(locator), bytes);
+    return { locator };
+  }
+
+  async get(locator: string): Promise<Uint8Array> {
+    return readFile(this.#pathOf(locator));
+  }
+
+  async delete(locator: string): Promise<void> {
+    await rm(this.#pathOf(locator), { force: true });
+  }
+
+  #pathOf(locator: string): string {
+    const parts = locator.split('/');
+    const [tenantId, ...segments] = parts;
+    if (tenantId === undefined || segments.length === 0)
+      throw new Error(`fs-object-store: malformed locator '${locator}'`);
+    assertSegment('tenantId', tenantId);
+    for (const segment of segments) assertSegment('objectId', segment);
+    const path = join(this.#root, ...parts);
+    if (!path.startsWith(this.#root + sep) || this.#hasLink(parts))
+      throw new Error(`fs-object-store: locator escapes root '${locator}'`);
+    return path;
+  }
+
+  #hasLink(parts: string[]): boolean {
+    return parts.some((_, last) =>
+      lstatSync(join(this.#root, ...parts.slice(0, last + 1)), { throwIfNoEntry: false })?.isSymbolicLink(),
+    );
+  }
+}

@@ -1,0 +1,34 @@
+import type { ObjectStore, StoredObject } from './object-store.ts';
+
+/** What a cloud bucket offers. */
+export interface BucketBinding {
+  put(key: string, bytes: Uint8Array, options?: { httpMetadata: { contentType: string } }): Promise<unknown>;
+  get(key: string): Promise<{ arrayBuffer(): Promise<ArrayBuffer> } | null>;
+  delete(key: string): Promise<unknown>;
+}
+
+export class R2ObjectStore implements ObjectStore {
+  readonly kind = 'r2';
+  readonly #bucket: BucketBinding;
+
+  constructor(bucket: BucketBinding) {
+    this.#bucket = bucket;
+  }
+
+  async put({ tenantId, objectId, bytes, contentType }: StoredObject): Promise<{ locator: string }> {
+    const locator = `${tenantId}/${objectId}`;
+    // A copy: the array may be a view into a larger buffer, which the bucket would take whole.
+    await this.#bucket.put(locator, bytes.slice(), contentType ? { httpMetadata: { contentType } } : undefined);
+    return { locator };
+  }
+
+  async get(locator: string): Promise<Uint8Array> {
+    const object = await this.#bucket.get(locator);
+    if (!object) throw new Error(`R2 object not found: ${locator}`);
+    return new Uint8Array(await object.arrayBuffer());
+  }
+
+  async delete(locator: string): Promise<void> {
+    await this.#bucket.delete(locator);
+  }
+}

@@ -1,0 +1,39 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+/**
+ * Writes a file so that a crash, a kill or a power cut leaves either the earlier content or the new one, never a part.
+ * Once this has returned, the file is on the disk. Missing folders are made.
+ */
+export async function writeWholeFile(path: string, content: Uint8Array | string): Promise<void> {
+  const folder = dirname(path);
+  const firstMade = await mkdir(folder, { recursive: true });
+  const temporary = join(folder, `.${randomUUID()}.tmp`);
+  try {
+    const file = await open(temporary, 'wx');
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+  const top = firstMade ? dirname(firstMade) : folder;
+  for (let entry = folder; entry.length >= top.length; entry = dirname(entry)) await syncFolder(entry);
+}
+
+/** A new name lasts only once its folder is written too. Windows does so by itself and opens no folders. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
