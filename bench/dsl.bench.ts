@@ -1,9 +1,9 @@
-import { PageSchema } from '#platform/dsl/components/catalog.ts';
-import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { AppSpecSchema } from '#platform/dsl/app-spec.ts';
+import { loadSpecEnvelope, MAX_SPEC_REPAIRS } from '#platform/dsl/load-spec.ts';
 import { type Bench, medianMs } from './measure.ts';
 
-/** A page of 3,000 nodes, as a large app has it: cards with texts in two languages, inputs and actions. */
-function largePage(): ComponentNode {
+/** The document of an app with one page of 3,000 nodes. The first of them may lack a prop. */
+function largeDocument({ faultyNodes }: { faultyNodes: number }): string {
   const cards = Array.from({ length: 500 }, (_, index) => ({
     type: 'Card',
     id: `card-${index}`,
@@ -14,26 +14,30 @@ function largePage(): ComponentNode {
       {
         type: 'Row',
         children: [
-          { type: 'Badge', label: 'new' },
+          { type: 'Badge', ...(index >= faultyNodes && { label: 'new' }) },
           { type: 'Button', label: 'Open', onClick: [{ type: 'state.set', target: 'order', value: index }] },
         ],
       },
     ],
   }));
-  return { type: 'Page', children: cards };
+  return JSON.stringify({
+    version: '0.1',
+    meta: { id: 'orders', name: 'Orders' },
+    pages: { home: { type: 'Page', children: cards } },
+  });
 }
 
 const bench: Bench = async () => {
-  const json = JSON.stringify(largePage());
-  const page = JSON.parse(json);
-  const parsing = await medianMs(() => JSON.parse(json));
+  const text = largeDocument({ faultyNodes: 0 });
+  const document = JSON.parse(text);
+  const parsing = await medianMs(() => JSON.parse(text));
+  const validation = await medianMs(() => AppSpecSchema.parse(document));
+
+  const damaged = JSON.parse(largeDocument({ faultyNodes: MAX_SPEC_REPAIRS }));
+  const worstLoad = await medianMs(() => loadSpecEnvelope(damaged), { rounds: 5, warmUp: 1 });
   return [
-    {
-      name: 'validate a page of 3,000 nodes',
-      measured: await medianMs(() => PageSchema.parse(page)),
-      limit: 3 * parsing + 10,
-      unit: 'ms',
-    },
+    { name: 'validate a page of 3,000 nodes', measured: validation, limit: 3 * parsing + 10, unit: 'ms' },
+    { name: 'load it with 64 repairs, in validations', measured: worstLoad / validation, limit: 100, unit: 'times' },
   ];
 };
 export default bench;
