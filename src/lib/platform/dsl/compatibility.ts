@@ -4,7 +4,7 @@ import { COMPONENT_CATALOG } from './components/catalog.ts';
 import { FEATURE_IDS } from './features.ts';
 import { compareSemver, HOST_VERSION } from './host-version.ts';
 import { SUPPORTED_ENVELOPES } from './load-spec.ts';
-import { PLATFORM_OPERATION_FACTS, type PlatformOperationFacts } from './platform-operations.ts';
+import { PLATFORM_OPERATION_FACTS } from './platform-operations.ts';
 import { ownField } from './records.ts';
 import { computeSpecRequirements, type SpecRequirements } from './requirements.ts';
 import {
@@ -56,14 +56,12 @@ const LISTS = [
 
 export function computeHostCapabilities(hostVersion: string): HostCapabilities {
   const offered = (since: string | undefined) => since === undefined || compareSemver(since, hostVersion) <= 0;
-  const operations: readonly PlatformOperationFacts[] = PLATFORM_OPERATION_FACTS;
   return {
     hostVersion,
     envelope: SUPPORTED_ENVELOPES,
     components: Object.fromEntries(COMPONENT_CATALOG.map(def => [def.type, def.currentVersion])),
     actions: AUTHORABLE_ACTION_KINDS,
-    ops: operations
-      .filter(({ since }) => offered(since))
+    ops: PLATFORM_OPERATION_FACTS.filter(({ since }) => offered(since))
       .map(({ name }) => name)
       .sort(),
     features: FEATURE_IDS.filter(id => offered(FEATURE_SINCE[id])).sort(),

@@ -1,6 +1,6 @@
 /** What is known of a built-in operation without its handler. */
-export interface PlatformOperationFacts {
-  readonly name: string;
+export interface PlatformOperationFacts<Name extends string = string> {
+  readonly name: Name;
   readonly effect: 'read' | 'write';
   /** `false` keeps a reading operation away from agents. */
   readonly agentSafe?: boolean;
@@ -16,11 +16,7 @@ export interface PlatformOperationFacts {
 
 const desktop = { since: '1.3.0', targets: ['rarezaz'], servedBy: 'host' } as const;
 
-/**
- * The built-in operations in registry order. Kept apart from their handlers, since the matching of documents with host
- * versions runs in pages too.
- */
-export const PLATFORM_OPERATION_FACTS = [
+const FACTS = [
   { name: 'platform.db.query', effect: 'read', servedBy: 'host' },
   { name: 'platform.db.insert', effect: 'write', servedBy: 'host' },
   { name: 'platform.db.update', effect: 'write', servedBy: 'host' },
@@ -47,4 +43,10 @@ export const PLATFORM_OPERATION_FACTS = [
 ] as const satisfies readonly PlatformOperationFacts[];
 
 /** Handlers are attached by name: a table keyed by this type can't forget one. */
-export type PlatformOperationName = (typeof PLATFORM_OPERATION_FACTS)[number]['name'];
+export type PlatformOperationName = (typeof FACTS)[number]['name'];
+
+/**
+ * The built-in operations in registry order. Kept apart from their handlers, since the matching of documents with host
+ * versions runs in pages too.
+ */
+export const PLATFORM_OPERATION_FACTS: readonly PlatformOperationFacts<PlatformOperationName>[] = FACTS;

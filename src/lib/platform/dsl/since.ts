@@ -2,7 +2,7 @@
 import { AUTHORABLE_ACTION_KINDS } from './actions.ts';
 import { COMPONENT_CATALOG } from './components/catalog.ts';
 import { FEATURE_IDS } from './features.ts';
-import { PLATFORM_OPERATION_FACTS, type PlatformOperationFacts } from './platform-operations.ts';
+import { PLATFORM_OPERATION_FACTS } from './platform-operations.ts';
 
 export const CAPABILITY_BASELINE_HOST_VERSION = '1.0.0';
 
@@ -173,8 +173,7 @@ function* sinceEntries(): Generator<[SinceKey, string]> {
 
   for (const { type, since } of COMPONENT_CATALOG) yield [`component:${type}`, first(since, 'components', type)];
   for (const kind of AUTHORABLE_ACTION_KINDS) yield [`action:${kind}`, first(ACTION_SINCE[kind], 'actions', kind)];
-  const operations: readonly PlatformOperationFacts[] = PLATFORM_OPERATION_FACTS;
-  for (const { name, since } of operations) yield [`op:${name}`, first(since, 'ops', name)];
+  for (const { name, since } of PLATFORM_OPERATION_FACTS) yield [`op:${name}`, first(since, 'ops', name)];
   for (const id of FEATURE_IDS) yield [`feature:${id}`, first(FEATURE_SINCE[id], 'features', id)];
   for (const [path, since] of Object.entries(RAREZAZ_FIELD_SINCE)) yield [`rarezaz:${path}`, since];
 }

@@ -221,7 +221,7 @@ const ROWS = [
     input.FileUploadSchema,
     'input',
     3,
-    'Uploads files into the store of the app. `onChange` runs once for each file with its id, name, size and type: keep the id in a row. For paths of files on the user’s machine a desktop app uses DropZone.',
+    'Uploads files into the store of the app. `onChange` runs once for each file with its id, name, size and type: keep the id in a row. A desktop app that works on files where they lie uses DropZone.',
   ),
   row(
     container.ModalSchema,
