@@ -1,16 +1,15 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { defineOperation, type OperationDefinition, runOperation } from './operation.ts';
+import { type OperationDefinition, runOperation } from './operation.ts';
 
 const context = { tenantId: 'owner', appId: 'app' };
-const echo = (paramsSchema: z.ZodType, more: Partial<OperationDefinition> = {}): OperationDefinition =>
-  defineOperation({
-    name: 'test.echo',
-    description: '',
-    paramsSchema,
-    handler: async (params: unknown) => params,
-    ...more,
-  });
+const echo = (paramsSchema: z.ZodType, more: Partial<OperationDefinition> = {}): OperationDefinition => ({
+  name: 'test.echo',
+  description: '',
+  paramsSchema,
+  handler: async params => params,
+  ...more,
+});
 
 test('a handler gets validated parameters: defaults filled in, undeclared keys gone', async () => {
   const operation = echo(z.object({ by: z.number().default(1) }));

@@ -5,24 +5,9 @@ import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { AccessContext } from '#platform/dsl/access.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import type { OpExecPort } from './op-exec-request.ts';
-
-export interface OperationViewer {
-  readonly kind: 'user' | 'guest';
-  readonly id: string;
-}
-
-/** Who pays for a call that may reach a metered operation. */
-export interface MeterIdentity {
-  /** `public` is the shared pool that pays for guests. */
-  readonly owner: { readonly kind: 'user' | 'public'; readonly id: string };
-  /** The owner pays on behalf of `viewer`. */
-  readonly sponsored: boolean;
-  readonly viewer: OperationViewer | null;
-  readonly planCode: string | null;
-  /** Groups the usage of one agent turn. */
-  readonly conversationTurnId?: string;
-}
+import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
+import type { CallerIdentity, MeterIdentity } from './caller.ts';
+import type { ControlPlane } from './control-plane.ts';
 
 /** For whom, and in which app, an operation runs. */
 export interface OperationContext {
@@ -32,7 +17,7 @@ export interface OperationContext {
   /** A call that belongs to a session leaves a row in its log. */
   readonly sessionId?: string | undefined;
   readonly userId?: string | undefined;
-  readonly viewer?: OperationViewer | undefined;
+  readonly viewer?: CallerIdentity | undefined;
   /** Absent, the access is resolved for the call. */
   readonly access?: AccessContext | undefined;
   readonly meter?: MeterIdentity | undefined;
@@ -43,30 +28,29 @@ export interface OperationContext {
   /** Where an app's own operations are looked up instead of in its stored document. */
   readonly specOverride?: AppSpec | undefined;
   /** What runs an app's own operations instead of the process's control plane. */
-  readonly controlPlane?: OpExecPort | undefined;
+  readonly controlPlane?: Pick<ControlPlane, 'execOp'> | undefined;
 }
 
-export interface OperationDefinition<Params = unknown, Result = unknown> {
-  readonly name: string;
+/** The part of an operation that does the work. */
+export interface OperationWork<Params = unknown, Result = unknown> {
   /** What an agent reads of the operation when it may call it. */
   readonly description: string;
-  /** Absent counts as `write`. */
-  readonly effect?: 'read' | 'write';
-  /** `false` keeps a reading operation away from agents. */
-  readonly agentSafe?: boolean;
-  readonly since?: string;
-  readonly targets?: readonly 'rarezaz'[];
   readonly paramsSchema: z.ZodType<Params>;
   readonly outputSchema?: z.ZodType<Result>;
-  /** A method, so that a definition with exact parameters also counts as a definition of any. */
+  /** A method, so that work with exact parameters also counts as work with any. */
   handler(params: Params, context: OperationContext): Promise<unknown>;
 }
 
-/** Gives a record's handler the exact type of its parameters. */
-export function defineOperation<Params, Result>(
-  definition: OperationDefinition<Params, Result>,
-): OperationDefinition<Params, Result> {
-  return definition;
+/** One operation, built in or an app's own. An absent `effect` counts as `write`. */
+export interface OperationDefinition
+  extends OperationWork,
+    Partial<Pick<PlatformOperationFacts, 'effect' | 'agentSafe' | 'since' | 'targets'>> {
+  readonly name: string;
+}
+
+/** Gives a handler the exact type of its parameters. */
+export function defineOperation<Params, Result>(work: OperationWork<Params, Result>): OperationWork<Params, Result> {
+  return work;
 }
 
 export function getOperationEffect(operation: Pick<OperationDefinition, 'effect'>): 'read' | 'write' {

@@ -1,0 +1,27 @@
+// The operations that every app can call by name.
+import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
+import type { OperationDefinition, OperationWork } from './operation.ts';
+import { serviceOnly } from './platform/service-only.ts';
+
+const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
+  'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
+  'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
+  'platform.ai.generateImage': serviceOnly('platform.ai.generateImage', 'Generate an image with AI.'),
+  'platform.notify.owner': serviceOnly('platform.notify.owner', "E-mail the app's owner from a scheduled run."),
+};
+
+export const PLATFORM_OPERATIONS: readonly OperationDefinition[] = PLATFORM_OPERATION_FACTS.flatMap(facts => {
+  const work = WORK[facts.name];
+  return work ? [{ ...facts, ...work }] : [];
+});
+
+export const PLATFORM_OPERATION_NAMES: readonly string[] = PLATFORM_OPERATIONS.map(({ name }) => name);
+
+export const PLATFORM_BY_NAME: ReadonlyMap<string, OperationDefinition> = new Map(
+  PLATFORM_OPERATIONS.map(operation => [operation.name, operation]),
+);
+
+/** The operations whose callers must say who pays. */
+export const PLATFORM_METERED_OPS: ReadonlySet<string> = new Set(
+  PLATFORM_OPERATION_FACTS.filter(({ metered }) => metered).map(({ name }) => name),
+);
