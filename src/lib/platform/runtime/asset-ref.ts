@@ -1,0 +1,31 @@
+/** "asset:" and the name of an app's asset, optionally with the name to save it under. */
+export interface AssetRef {
+  name: string;
+  downloadAs?: string;
+}
+
+const QUERY = 'filename=';
+
+export function parseAssetRef(text: string): AssetRef | null {
+  if (!text.startsWith('asset:')) return null;
+  const [path = '', ...queries] = text.slice('asset:'.length).trim().split('?');
+  const name = path.trim();
+  if (name === '' || name.includes('/')) return null;
+  if (queries.length === 0) return { name };
+  const query = queries.join('?');
+  if (!query.startsWith(QUERY) || query.includes('&')) return null;
+  const downloadAs = decode(query.slice(QUERY.length)).trim();
+  return downloadAs === '' ? null : { name, downloadAs };
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return '';
+  }
+}
+
+export function withDownloadName(url: string, name: string | null | undefined): string {
+  return name ? `${url}${url.includes('?') ? '&' : '?'}${QUERY}${encodeURIComponent(name)}` : url;
+}

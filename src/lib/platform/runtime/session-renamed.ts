@@ -1,0 +1,7 @@
+/** The window event that tells a page around the app of a session's new name. */
+export const SESSION_RENAMED_EVENT = 'kivo:session-renamed';
+
+export function notifySessionRenamed(sessionId: string, name: string, animate = false): void {
+  if (typeof window === 'undefined') return;
+  window.dispatchEvent(new CustomEvent(SESSION_RENAMED_EVENT, { detail: { sessionId, name, animate } }));
+}
