@@ -1,0 +1,46 @@
+import type { QuerySpec } from '../dsl/data.ts';
+import type { EvalContext } from '../dsl/expression/context.ts';
+import { resolveValueDeep } from '../dsl/expression/templates.ts';
+import type { QueryManager, ResolveParams } from './query-manager.ts';
+import type { RuntimeStore } from './store.ts';
+
+export interface RenderContextOptions {
+  store: RuntimeStore;
+  queryManager: QueryManager;
+  collectionNames: ReadonlySet<string>;
+  /** Whether some template of the app reads `now`. The others needn't draw again at every heartbeat. */
+  usesNow: boolean;
+  locale: string;
+  viewer: object | null;
+}
+
+/**
+ * Gives the context against which a page is drawn: the very same one until the store holds something new for it, so that
+ * all components see one moment and compare contexts by identity.
+ */
+export function createRenderContext(options: RenderContextOptions): () => EvalContext {
+  const { store, queryManager, collectionNames, usesNow, locale, viewer } = options;
+  let drawn: readonly unknown[] = [];
+  let context: EvalContext;
+  return () => {
+    const { state, queryData, opQueries, timezone, now: heartbeat } = store.getState();
+    const now = usesNow ? heartbeat : 0;
+    const current = [state, queryData, opQueries, timezone, now];
+    if (current.some((value, index) => value !== drawn[index])) {
+      drawn = current;
+      const facts = { state, now, runtime: { locale, timezone, viewer }, __phase: 'render' as const };
+      context = {
+        ...facts,
+        collection: queryManager.buildCollectionAccessor({ collectionNames, queryData }),
+        ...queryManager.buildQueryAccessors({ opQueries, resolveParams: paramsResolver(() => facts) }),
+      };
+    }
+    return context;
+  };
+}
+
+/** Params may read the state and the runtime's facts, but no collections, other queries or chain values. */
+export function paramsResolver(facts: () => Omit<EvalContext, 'collection'>): ResolveParams {
+  return ({ params = {} }: QuerySpec) =>
+    resolveValueDeep(params, { ...facts(), collection: {} }) as Record<string, unknown>;
+}

@@ -1,0 +1,99 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useUiLocale } from '#i18n/use-ui-locale.ts';
+import { browserRuntimeTransport } from './browser-transport.ts';
+import type { QueryManager } from './query-manager.ts';
+import { createRenderContext } from './render-context.ts';
+import {
+  type PageViewer,
+  QueryManagerContext,
+  RuntimeContext,
+  type RuntimeInfo,
+  RuntimeStoreContext,
+  SchedulerContext,
+} from './runtime-hooks.ts';
+import { createScheduler } from './scheduler.ts';
+import type { RuntimeStore } from './store.ts';
+import type { RuntimeTransport } from './transport.ts';
+
+type Derived = 'collectionNames' | 'signal' | 'renderContext';
+type Defaulted = 'querySpecs' | 'readOnly' | 'pages' | 'transport' | 'viewer';
+
+export interface RuntimeProviderProps extends Omit<RuntimeInfo, Derived | Defaulted> {
+  /** In the order of their declaration. */
+  collectionNames: readonly string[];
+  querySpecs?: RuntimeInfo['querySpecs'] | undefined;
+  readOnly?: boolean | undefined;
+  pages?: readonly string[] | undefined;
+  transport?: RuntimeTransport | undefined;
+  viewer?: PageViewer | null | undefined;
+  store: RuntimeStore;
+  queryManager: QueryManager;
+  children?: ReactNode;
+}
+
+const HEARTBEAT_MS = 1000;
+const NO_QUERIES = {};
+const NO_PAGES: readonly string[] = [];
+
+/** Surrounds the components of one app session with its runtime. The store and the query manager belong to the caller. */
+export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
+  const { store, queryManager, children, collectionNames: names, ...inputs } = props;
+  const { querySpecs = NO_QUERIES, readOnly = false, pages = NO_PAGES, transport = browserRuntimeTransport } = inputs;
+  const { mode, usesNow, viewer = null } = inputs;
+  const locale = useUiLocale();
+  const collectionNames = useMemo(() => new Set(names), [names]);
+  const renderContext = useMemo(
+    () => createRenderContext({ store, queryManager, collectionNames, usesNow, locale, viewer }),
+    [store, queryManager, collectionNames, usesNow, locale, viewer],
+  );
+  const signal = usePageSignal(store);
+  const given = { ...inputs, querySpecs, readOnly, pages, transport, viewer };
+  const runtime = useUnchanged<RuntimeInfo>({ ...given, collectionNames, signal, renderContext });
+
+  const scheduler = useMemo(() => createScheduler(mode), [mode]);
+  useEffect(() => () => scheduler.dispose(), [scheduler]);
+
+  useEffect(() => {
+    if (!usesNow) return;
+    const { tickHeartbeat } = store.getState();
+    tickHeartbeat();
+    const timer = setInterval(tickHeartbeat, HEARTBEAT_MS);
+    return () => clearInterval(timer);
+  }, [store, usesNow]);
+
+  useEffect(() => {
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    if (mode !== 'static-preview' && timeZone) store.getState().setTimezone(timeZone);
+  }, [store, mode]);
+
+  return (
+    <RuntimeStoreContext value={store}>
+      <QueryManagerContext value={queryManager}>
+        <SchedulerContext value={scheduler}>
+          <RuntimeContext value={runtime}>{children}</RuntimeContext>
+        </SchedulerContext>
+      </QueryManagerContext>
+    </RuntimeStoreContext>
+  );
+}
+
+/** A signal that is aborted when the page goes, or goes over to another session. */
+function usePageSignal(store: RuntimeStore): AbortSignal {
+  const [life, setLife] = useState(() => ({ store, controller: new AbortController() }));
+  if (life.store !== store) setLife({ store, controller: new AbortController() });
+  useEffect(() => {
+    // React may put up again the very page that it took down.
+    if (life.controller.signal.aborted) setLife({ ...life, controller: new AbortController() });
+    return () => life.controller.abort();
+  }, [life]);
+  return life.controller.signal;
+}
+
+/** The record of the last drawing as long as none of its fields has changed. */
+function useUnchanged<T extends object>(record: T): T {
+  const [kept, keep] = useState(record);
+  const keys = Object.keys(record) as (keyof T)[];
+  if (keys.length === Object.keys(kept).length && keys.every(key => Object.is(record[key], kept[key]))) return kept;
+  keep(record);
+  return record;
+}
