@@ -4,7 +4,6 @@ import { ExpressionError } from './expression-error.ts';
 import { ALLOWED_METHODS, BUILTINS, callMethod, FILTERS, MATH_BUILTINS, MATH_CONSTANTS } from './library.ts';
 import type { BinaryOperator, ExprKind, ExprNode, ExprNodeOf } from './parser.ts';
 import { add, COMPARISONS, readKey, toNumber, toText } from './values.ts';
-import { spend } from './work.ts';
 
 /**
  * A compiled syntax tree. `self` is what the name `this` reads; it is passed beside the context so that a projection
@@ -58,7 +57,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     return (context, self) => {
       const input = value(context, self);
       if (apply === undefined) throw new ExpressionError(`Unknown filter '${filter}'`);
-      return spend(apply(input));
+      return apply(input);
     };
   },
   ObjectLiteral: ({ entries }, inner) => {
@@ -88,7 +87,7 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
   '<=': binary(COMPARISONS['<=']),
   '>': binary(COMPARISONS['>']),
   '>=': binary(COMPARISONS['>=']),
-  '+': binary((left, right) => spend(add(left, right))),
+  '+': binary(add),
   '-': binary((left, right) => toNumber(left) - toNumber(right)),
   '*': binary((left, right) => toNumber(left) * toNumber(right)),
   '/': binary((left, right) => toNumber(left) / toNumber(right)),
@@ -136,7 +135,7 @@ function compileFunction(name: string, argNodes: readonly ExprNode[], inner: Com
         `'${name}()' has side effects and may only be called from action values (state.set / assign / operation.call params / agent.invoke prompt), not from render-time expressions (showIf, source, component prop templates).`,
       );
     }
-    return spend(builtin.invoke(args(context, self)));
+    return builtin.invoke(args(context, self));
   };
 }
 
@@ -146,7 +145,7 @@ function compileMethod(callee: ExprNodeOf<'Member'>, argNodes: readonly ExprNode
   const args = compileList(argNodes, inner);
   const project = compileProjection(name, argNodes, inner);
   const call: Run = (context, self) => {
-    const value = spend(receiver(context, self));
+    const value = receiver(context, self);
     if (!ALLOWED_METHODS.has(name)) throw new ExpressionError(`Method '${name}' is not allowed`);
     if (project !== undefined && Array.isArray(value)) return project(value, context);
     return callMethod(value, name, args(context, self));

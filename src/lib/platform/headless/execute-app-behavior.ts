@@ -1,0 +1,180 @@
+import type { ActionList } from '../dsl/actions.ts';
+import type { AppSpec } from '../dsl/app-spec.ts';
+import { AccessorRecord, type EvalContext } from '../dsl/expression/context.ts';
+import type { HeadlessBackend } from '../runtime/action-deps.ts';
+import { dispatch } from '../runtime/dispatcher.ts';
+import { failureOf } from '../runtime/failure.ts';
+import { createQueryManager } from '../runtime/query-manager.ts';
+import { paramsResolver } from '../runtime/render-context.ts';
+import { createRuntimeStore, type Toast } from '../runtime/store.ts';
+import type { SessionState } from '../runtime/transport.ts';
+
+type Params = Record<string, unknown>;
+
+export interface AppBehaviorOptions<Context extends BehaviorContext> {
+  /** May differ from the stored document: the app's own operations are taken from this one. */
+  spec: AppSpec;
+  /** Goes to every operation of the run, with the document as `specOverride`. */
+  ctx: Context;
+  invokeOperation: (
+    operation: string,
+    params: Params,
+    context: Context & { specOverride: AppSpec },
+  ) => Promise<unknown>;
+  /** Without it every "agent.invoke" fails. */
+  invokeAgent?: HeadlessBackend['invokeAgent'];
+  /** Absent means what the app does when it is opened. */
+  actions?: ActionList | undefined;
+  initialState?: SessionState | undefined;
+  /** `this` of the chain's expressions, or what makes it from their context. */
+  thisValue?: unknown;
+}
+
+export interface BehaviorContext {
+  readonly appId: string;
+  readonly sessionId?: string | undefined;
+}
+
+/** Everything that happened in a run. */
+export interface AppBehaviorResult {
+  finalState: SessionState;
+  /** Rows after the chain. A collection that could not be read is missing. */
+  finalCollections: Record<string, readonly unknown[]>;
+  errors: BehaviorError[];
+  opTrace: OperationTrace[];
+  toasts: Pick<Toast, 'message' | 'variant'>[];
+  /** Where "navigate" actions wanted to go. */
+  navIntents: string[];
+}
+
+export interface BehaviorError {
+  phase: 'prewarm' | 'operation' | 'dispatch' | 'finalize';
+  opName?: string;
+  message: string;
+}
+
+export type OperationTrace = { operation: string; params: Params; ms: number } & (
+  | { ok: true; result: unknown }
+  | { ok: false; error: string }
+);
+
+/** Runs one action chain of an app without a window. Failures are reported, not raised. */
+export async function executeAppBehavior<Context extends BehaviorContext>(
+  options: AppBehaviorOptions<Context>,
+): Promise<AppBehaviorResult> {
+  const { spec, ctx, initialState, thisValue, invokeAgent, actions = entryOnMount(spec) } = options;
+  const { appId, sessionId } = ctx;
+  const errors: BehaviorError[] = [];
+  const opTrace: OperationTrace[] = [];
+  const navIntents: string[] = [];
+
+  const context = { ...ctx, specOverride: spec };
+  const invoke = (operation: string, params: Params) => options.invokeOperation(operation, params, context);
+
+  async function traced<T>(operation: string, params: Params, run: () => Promise<T>, shown: (result: T) => unknown) {
+    const start = performance.now();
+    const call = () => ({ operation, params, ms: Math.round(performance.now() - start) });
+    try {
+      const result = await run();
+      opTrace.push({ ...call(), ok: true, result: shown(result) });
+      return result;
+    } catch (error) {
+      opTrace.push({ ...call(), ok: false, error: failureOf(error).message });
+      throw error;
+    }
+  }
+
+  async function readRows(collection: string): Promise<readonly unknown[]> {
+    const rows = await invoke('platform.db.query', { collection });
+    return Array.isArray(rows) ? rows : [];
+  }
+
+  const store = createRuntimeStore({ state: initialState });
+  const collectionNames = new Set(Object.keys(spec.data?.collections ?? {}));
+  const querySpecs = spec.data?.queries ?? {};
+  const qm = createQueryManager(store, { appId, sessionId, querySpecs, fetcher: readRows, opFetcher: invoke });
+
+  /** Reads every collection into the store. Answers those that could be read. */
+  async function readCollections(phase: BehaviorError['phase'], what: string, mark: Params) {
+    const read: AppBehaviorResult['finalCollections'] = {};
+    const readOne = async (collection: string) => {
+      try {
+        const count = (rows: readonly unknown[]) => `${rows.length} rows`;
+        const rows = await traced('platform.db.query', { collection, ...mark }, () => readRows(collection), count);
+        store.getState().setQueryData(collection, rows);
+        read[collection] = rows;
+      } catch (error) {
+        const message = `${what} '${collection}': ${failureOf(error).message}`;
+        errors.push({ phase, opName: 'platform.db.query', message });
+      }
+    };
+    await Promise.all(Array.from(collectionNames, readOne));
+    return read;
+  }
+
+  const queryData = await readCollections('prewarm', 'collection', {});
+  const runtime = { locale: null, timezone: null, viewer: null };
+  const facts = () => ({ state: store.getState().state, runtime, __phase: 'dispatch' as const });
+  const resolveParams = paramsResolver(facts);
+  await qm.prewarmQueries(resolveParams);
+  for (const [name, { error }] of Object.entries(store.getState().opQueries)) {
+    const opName = querySpecs[name]?.operation ?? name;
+    if (error !== null) errors.push({ phase: 'prewarm', opName, message: `query '${name}': ${error}` });
+  }
+
+  // A chain sees the collections as they stood before it, but each query as it stands at the time of the read.
+  const liveQueries = (view: 'query' | 'queryState') =>
+    new AccessorRecord(Object.keys(querySpecs), name => {
+      const { opQueries } = store.getState();
+      return qm.buildQueryAccessors({ opQueries, resolveParams })[view].read(name);
+    });
+  const base: EvalContext = {
+    ...facts(),
+    collection: qm.buildCollectionAccessor({ collectionNames, queryData }),
+    query: liveQueries('query'),
+    queryState: liveQueries('queryState'),
+  };
+  const self = typeof thisValue === 'function' ? thisValue(base) : thisValue;
+
+  const backend: HeadlessBackend = {
+    invokeAgent,
+    async runOperation({ operation, params }) {
+      try {
+        return {
+          result: await traced(
+            operation,
+            params,
+            () => invoke(operation, params),
+            result => result,
+          ),
+        };
+      } catch (error) {
+        errors.push({ phase: 'operation', opName: operation, message: failureOf(error).message });
+        throw error;
+      }
+    },
+  };
+  try {
+    await dispatch(actions, {
+      store,
+      qm,
+      evalCtx: self ? { ...base, this: self } : base,
+      appId,
+      sessionId,
+      origin: 'mount',
+      navigate: to => void navIntents.push(to),
+      backend,
+    });
+  } catch (error) {
+    errors.push({ phase: 'dispatch', message: failureOf(error).message });
+  }
+  const toasts = store.getState().toasts.map(({ message, variant }) => ({ message, variant }));
+  const finalCollections = await readCollections('finalize', 'final collection', { phase: 'final' });
+  return { finalState: store.getState().state, finalCollections, errors, opTrace, toasts, navIntents };
+}
+
+/** What an app does when it is opened for the first time: the session's first actions, then those of the first page. */
+export function entryOnMount(spec: AppSpec): ActionList {
+  const [firstPage] = Object.values(spec.pages);
+  return [...(spec.session?.onCreate ?? []), ...((firstPage?.onMount as ActionList | undefined) ?? [])];
+}
