@@ -41,7 +41,8 @@ export function cloudflareDb(): Db | undefined {
   return typeof binding === 'object' && binding !== null ? handleFor(binding) : undefined;
 }
 
-function activeDb(): Db {
+/** The database that stands behind `db` at this moment. */
+export function activeDb(): Db {
   const handle = getContextDb() ?? cloudflareDb() ?? local;
   if (handle) return handle;
   throw new Error('Cloudflare D1 binding DB is required; no local DB runtime is installed.');

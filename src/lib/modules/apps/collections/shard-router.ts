@@ -1,0 +1,40 @@
+/** Where each app's shard is remembered. */
+export interface ShardMappingStore {
+  get(appId: string): Promise<string | undefined>;
+  /** Keeps the first mapping of an app and answers the one that stands. */
+  put(appId: string, shardId: string): Promise<string>;
+  /** The number of apps on each shard. */
+  counts(): Promise<ReadonlyMap<string, number>>;
+}
+
+/** Finds the shard of an app. An app without one gets the emptiest that takes new apps, and stays there. */
+export class ShardRouter {
+  readonly #shards: readonly string[];
+  readonly #assignable: readonly string[];
+  readonly #mappings: ShardMappingStore;
+
+  constructor(shards: readonly string[], mappings: ShardMappingStore, assignable: readonly string[] = shards) {
+    if (shards.length === 0) throw new Error('ShardRouter needs at least one shard');
+    this.#shards = shards;
+    this.#assignable = assignable.filter(shard => shards.includes(shard));
+    this.#mappings = mappings;
+  }
+
+  async resolveShardId(appId: string): Promise<string> {
+    const [only, ...more] = this.#shards as [string, ...string[]];
+    if (more.length === 0) return only;
+    const mapped =
+      (await this.#mappings.get(appId)) ??
+      (await this.#mappings.put(appId, this.pickForNewApp(await this.#mappings.counts())));
+    if (!this.#shards.includes(mapped))
+      throw new Error(`app '${appId}' is mapped to unknown shard '${mapped}'; refusing to remap`);
+    return mapped;
+  }
+
+  pickForNewApp(counts: ReadonlyMap<string, number>): string {
+    const appsOn = (shard: string) => counts.get(shard) ?? 0;
+    const [first, ...others] = this.#assignable;
+    if (first === undefined) throw new Error('ShardRouter: no assignable shard available for a new app');
+    return others.reduce((best, shard) => (appsOn(shard) < appsOn(best) ? shard : best), first);
+  }
+}
