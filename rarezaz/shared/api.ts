@@ -1,0 +1,186 @@
+// The whole contract between the host and the pages of its windows: what a page can ask, and what the host tells it.
+import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
+import type { HostCapabilities } from '#platform/dsl/compatibility.ts';
+import type {
+  InvokeOutcome,
+  RunOperationReply,
+  RunOperationRequest,
+  SessionState,
+  StoredFile,
+} from '#platform/runtime/transport.ts';
+import type { BuilderSession, BuilderTurnState, OpenedBuilder, PreviewSpecResult, TokenStats } from './builder.ts';
+import type {
+  CheckedUpdates,
+  CloudProxyRequest,
+  CloudProxyResponse,
+  CloudStatus,
+  CloudUser,
+  ListedCloudApp,
+  TierAccess,
+} from './cloud.ts';
+import type {
+  AppSource,
+  AppTarget,
+  FailedInstall,
+  InstalledApp,
+  InstallResult,
+  OpenedApp,
+  SessionSummary,
+} from './installed-app.ts';
+import type { PopupMenuEntry, RarezazIntegrationModel } from './integration-model.ts';
+import type { StreamFrame, StreamRequest } from './stream-relay.ts';
+import type { UpdateState } from './update-state.ts';
+
+/** Channel to what a page sends and what it gets. A failed call rejects with an `IpcErrorEnvelope` in the field `ipc`. */
+export interface HostCalls {
+  'host.info': Call<undefined, HostInfo>;
+
+  /** The most recently updated first. */
+  'apps.list': Call<undefined, readonly InstalledApp[]>;
+  /** With the app's latest session where the asked one isn't there. */
+  'apps.open': Call<{ appId: string; sessionId?: string | undefined }, OpenedApp>;
+  /** Without a path, asks the person for the file. */
+  'apps.installPackage': Call<{ path?: string | undefined }, InstallResult>;
+  'apps.installSpec': Call<{ spec: unknown; source?: AppSource | undefined }, InstallResult>;
+  /** Deletes all of the app's data as well. */
+  'apps.remove': Call<{ appId: string }, Done>;
+
+  /** The newest first, at most 100. */
+  'sessions.list': Call<{ appId: string }, readonly SessionSummary[]>;
+  'sessions.create': Call<{ appId: string }, SessionSummary>;
+  'sessions.rename': Call<{ sessionId: string; name: string }, Done>;
+  'sessions.delete': Call<{ sessionId: string }, Done>;
+
+  'runtime.runOperation': Call<RunOperationCall, RunOperationReply>;
+  /** Replaces the whole state. */
+  'runtime.saveSessionState': Call<{ sessionId: string; state: SessionState }, Done>;
+  'runtime.uploadFile': Call<FileUpload, StoredFile>;
+  'runtime.fetchInvokeOutcomes': Call<{ sessionId: string }, readonly InvokeOutcome[]>;
+
+  /** The frames follow as `stream:frame` events, never before this reply. */
+  'stream.start': Call<StreamRequest, { readonly id: string }>;
+  'stream.cancel': Call<{ id: string }, Done>;
+
+  'cloud.setToken': Call<{ token: string }, CloudStatus>;
+  'cloud.logout': Call<undefined, CloudStatus>;
+  'cloud.status': Call<undefined, CloudStatus>;
+  /** Opens the service's sign-in page in the browser. The sign-in itself arrives later, as `cloud:changed`. */
+  'cloud.login': Call<undefined, { readonly url: string }>;
+  'cloud.me': Call<undefined, CloudUser | null>;
+  'cloud.apps.list': Call<undefined, readonly ListedCloudApp[]>;
+  'cloud.tierAccess': Call<undefined, TierAccess>;
+  'cloud.apps.create': Call<NewCloudApp, { readonly appId: string }>;
+
+  /** "latest" installs the published package, any other version the user's own draft. */
+  'apps.installFromCloud': Call<{ appId: string; version: string }, InstallResult>;
+  /** Compares all installed apps with the service. */
+  'apps.reconcile': Call<undefined, readonly InstalledApp[]>;
+  'updates.check': Call<undefined, CheckedUpdates>;
+
+  'builder.open': Call<{ appId: string; sessionId?: string | undefined }, OpenedBuilder>;
+  'builder.previewSpec': Call<{ appId: string; spec: unknown }, PreviewSpecResult>;
+  /** Replies with the numbers of rows and assets copied. */
+  'builder.syncFromCloud': Call<{ appId: string }, { readonly collections: number; readonly assets: number }>;
+  'builder.answer': Call<BuilderAnswer, Done>;
+  'builder.turnState': Call<{ appId: string; sessionId: string }, BuilderTurnState>;
+  'builder.tokenUsage': Call<{ appId: string; sessionId: string }, TokenStats>;
+  'builder.sessions.list': Call<{ appId: string }, readonly BuilderSession[]>;
+  'builder.sessions.create': Call<{ appId: string }, BuilderSession>;
+
+  'apps.openWindow': Call<{ appId: string; sessionId?: string | undefined }, Done & { readonly windowId: number }>;
+  /** Ids of the apps that have a window. */
+  'apps.running': Call<undefined, readonly string[]>;
+
+  'rarezaz.apply': Call<{ appId: string; model: RarezazIntegrationModel }, Done>;
+  /** Lets the app read what the person dropped on it. */
+  'rarezaz.grantPaths': Call<{ appId: string; paths: readonly string[] }, Done>;
+  /** Replies with the place of the chosen entry in the list. */
+  'rarezaz.popupMenu': Call<{ items: readonly PopupMenuEntry[] }, { readonly index: number | null }>;
+
+  'apps.createLauncher': Call<{ appId: string }, Done & { readonly path: string }>;
+  'apps.removeLauncher': Call<{ appId: string }, Done>;
+
+  /** Web and mail addresses only. */
+  'shell.openExternal': Call<{ url: string }, Done>;
+
+  'updater.state': Call<undefined, UpdateState>;
+  /** Replies once the check has settled. */
+  'updater.check': Call<undefined, UpdateState>;
+  'updater.install': Call<undefined, Done>;
+
+  'cloud.request': Call<CloudProxyRequest, CloudProxyResponse>;
+
+  'updater.openWindow': Call<undefined, Done>;
+  /** Asks the person first, unless the page already has. */
+  'updater.moveToApplications': Call<{ confirmed?: boolean | undefined } | undefined, { readonly ok: boolean }>;
+}
+
+/** Event to what it carries. Nothing is kept for pages that open or subscribe later. */
+export interface HostEvents {
+  'apps:changed': undefined;
+  /** An app's window opened or closed. */
+  'windows:changed': undefined;
+  'host:accent': { readonly accentColor: string | null };
+  'host:update-state': UpdateState;
+  'host:upgrade-required': { readonly minHostVersion: string | null };
+  'cloud:changed': CloudStatus;
+  /** A package file that the desktop handed over could not be installed. */
+  'host:install-result': FailedInstall;
+  /** To the window that started the stream. */
+  'stream:frame': StreamFrame;
+  /** To one window, which is to show that route. */
+  'host:navigate': { readonly route: string };
+  /** To one window: the person chose something of the app's integration model. */
+  'host:command': { readonly appId: string; readonly commandId: string };
+}
+
+export type HostChannel = keyof HostCalls;
+export type HostRequest<Channel extends HostChannel> = HostCalls[Channel]['request'];
+export type HostReply<Channel extends HostChannel> = HostCalls[Channel]['reply'];
+export type HostEvent = keyof HostEvents;
+
+interface Call<Request, Reply> {
+  readonly request: Request;
+  readonly reply: Reply;
+}
+
+/** The reply of commands that have nothing to tell. */
+export interface Done {
+  readonly ok: true;
+}
+
+export interface HostInfo {
+  readonly hostVersion: string;
+  readonly contractVersion: number;
+  /** The system's id: "darwin", "win32" or "linux". */
+  readonly platform: string;
+  readonly dataDir: string;
+  readonly capabilities: HostCapabilities;
+  readonly cloud: CloudStatus;
+  readonly locale: string;
+  /** Hexadecimal text, or null where the desktop has no such colour. */
+  readonly accentColor: string | null;
+}
+
+export type RunOperationCall = Omit<RunOperationRequest, 'params' | 'origin'> &
+  Partial<Pick<RunOperationRequest, 'params' | 'origin'>>;
+
+export interface FileUpload {
+  readonly appId: string;
+  readonly name: string;
+  readonly mimeType: string | null;
+  readonly bytes: Uint8Array;
+}
+
+/** The fields go to the service as they are. */
+export interface NewCloudApp {
+  readonly target?: AppTarget | undefined;
+  readonly [field: string]: unknown;
+}
+
+export interface BuilderAnswer {
+  readonly appId: string;
+  readonly sessionId: string;
+  readonly questionId: string;
+  readonly answers: AgentAnswers;
+}

@@ -1,0 +1,49 @@
+import type { MissingRequirement } from '#platform/dsl/compatibility.ts';
+import type { SessionState } from '#platform/runtime/transport.ts';
+import type { ModelTier } from './cloud.ts';
+import type { AppTarget, InstalledApp } from './installed-app.ts';
+
+/** All that the Builder's screen needs when it opens an app. */
+export interface OpenedBuilder {
+  readonly app: InstalledApp;
+  /** The draft as the service sent it, which this host may be unable to install. */
+  readonly spec: unknown;
+  readonly target: AppTarget;
+  /** The app's page on the service. */
+  readonly landingUrl: string;
+  readonly builderSession: BuilderSession;
+  readonly modelTier: ModelTier | null;
+  readonly liveTurnActive: boolean;
+  /** The service's own records of the chat. */
+  readonly initialMessages: readonly unknown[];
+  readonly initialTokenStats: TokenStats;
+  readonly previewSessionId: string;
+  readonly previewInitialState: SessionState;
+}
+
+/** A chat with the Builder. Services may add fields. */
+export interface BuilderSession {
+  readonly id: string;
+  readonly name?: string | null | undefined;
+}
+
+/** Tokens that a Builder session has used. */
+export interface TokenStats {
+  readonly input: number;
+  readonly output: number;
+  readonly cacheRead: number;
+  readonly cacheCreate: number;
+  readonly turns: number;
+}
+
+export interface BuilderTurnState {
+  readonly live: boolean;
+  readonly messages: readonly unknown[];
+}
+
+export interface PreviewSpecResult {
+  readonly compatible: boolean;
+  readonly missing: readonly MissingRequirement[];
+  /** Empty when a refusal names none. */
+  readonly minHostVersion: string;
+}

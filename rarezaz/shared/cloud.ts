@@ -1,0 +1,81 @@
+import type { AppTarget } from './installed-app.ts';
+
+/** The host's connection to the service. */
+export interface CloudStatus {
+  readonly baseUrl: string;
+  /** A device token is held. */
+  readonly loggedIn: boolean;
+  /** The service has demanded a newer host, and no call leaves this one any more. */
+  readonly upgradeRequired: boolean;
+}
+
+export interface CloudUser {
+  readonly id: string;
+  readonly username: string | null;
+  readonly displayName: string | null;
+  readonly avatarUrl: string | null;
+  readonly email?: string | null | undefined;
+  readonly role?: string | undefined;
+}
+
+/** One of the user's own apps in the service. */
+export interface CloudApp {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string | null;
+  readonly target: AppTarget;
+  readonly updatedAt: string;
+  /** Null until published. */
+  readonly publishedVersionId: string | null;
+  /** The path of the app's page on the service. */
+  readonly landingPath: string;
+}
+
+export interface ListedCloudApp extends CloudApp {
+  readonly landingUrl: string;
+  readonly installed: boolean;
+  readonly installedVersionId: string | null;
+}
+
+export const MODEL_TIERS = ['basic', 'advanced', 'pro'] as const;
+export type ModelTier = (typeof MODEL_TIERS)[number];
+
+/** What the user's plan and credits still allow of each model tier. */
+export interface TierAccess {
+  readonly tiers: readonly {
+    readonly tier: ModelTier;
+    readonly state: 'tokens' | 'credit' | 'locked';
+    readonly remainingTokens: number | null;
+    readonly capTokens: number | null;
+  }[];
+  readonly creditBalanceMicro: number;
+}
+
+/** The newest published versions that the service offers for the installed apps. */
+export interface CheckedUpdates {
+  readonly checkedAt: string;
+  readonly apps: readonly {
+    readonly appId: string;
+    readonly latestVersionId: string;
+    readonly minHostVersion: string;
+    readonly compatible: boolean;
+  }[];
+}
+
+type HeaderPairs = readonly (readonly [name: string, value: string])[];
+
+/** A page's own request to the service. The host passes on only those that its pages are meant to make. */
+export interface CloudProxyRequest {
+  readonly method: string;
+  /** From "/api/" on, with the query. */
+  readonly path: string;
+  readonly headers: HeaderPairs;
+  readonly body: Uint8Array | null;
+}
+
+export interface CloudProxyResponse {
+  readonly status: number;
+  readonly statusText: string;
+  readonly headers: HeaderPairs;
+  readonly body: Uint8Array;
+}

@@ -1,0 +1,85 @@
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { MissingRequirement } from '#platform/dsl/compatibility.ts';
+import type { SpecRequirements } from '#platform/dsl/requirements.ts';
+import type { Activity, AgentMessage } from '#platform/runtime/store.ts';
+import type { SessionState } from '#platform/runtime/transport.ts';
+
+/** An app on this device, as pages see it. */
+export interface InstalledApp {
+  readonly id: string;
+  readonly name: string;
+  readonly description: string | null;
+  /** Times are ISO 8601 texts in UTC. */
+  readonly installedAt: string;
+  readonly updatedAt: string;
+  readonly source: AppSource;
+  readonly author: AppAuthor | null;
+  /** The service has verified the signature of the app's package. */
+  readonly verified: boolean;
+  /** "own", "local", or what the service says of a package: "reviewed", "unreviewed". */
+  readonly provenance: string;
+  /** Null for an app that was handed in as a bare document. */
+  readonly versionId: string | null;
+  readonly requires: SpecRequirements;
+  readonly permissions: readonly string[];
+  /** Where the app runs: in a window of its own, or on the web. */
+  readonly target: AppTarget;
+  /** Whether this very host can run the app, and what it lacks otherwise. */
+  readonly compatible: boolean;
+  readonly missing: readonly MissingRequirement[];
+  readonly minHostVersion: string;
+  readonly revoked: boolean;
+  readonly updateAvailable: AvailableUpdate | null;
+  readonly launcherPath: string | null;
+}
+
+/** How an app came: from a package file, from the user's own account or the Builder, or as a bare document. */
+export type AppSource = 'package' | 'own' | 'local';
+export type AppTarget = 'rarezaz' | 'web';
+
+/** As the service or the package names the author; services may add fields. */
+export interface AppAuthor {
+  readonly userId: string;
+  readonly username?: string | null | undefined;
+  readonly displayName?: string | null | undefined;
+  readonly avatarUrl?: string | null | undefined;
+  readonly profileUrl?: string | null | undefined;
+}
+
+export interface AvailableUpdate {
+  readonly versionId: string;
+  readonly compatible: boolean;
+  readonly minHostVersion: string;
+}
+
+export type InstallResult = { readonly ok: true; readonly app: InstalledApp } | FailedInstall;
+
+export interface FailedInstall {
+  readonly ok: false;
+  readonly reason: 'cancelled' | 'invalid' | 'offline' | 'error' | 'revoked' | 'unverified' | 'incompatible';
+  readonly message: string;
+  /** Only for "incompatible". */
+  readonly missing?: readonly MissingRequirement[];
+  readonly minHostVersion?: string;
+}
+
+export interface SessionSummary {
+  readonly id: string;
+  readonly name: string | null;
+  readonly createdAt: string;
+}
+
+/** All that an app's window needs before it draws. */
+export interface OpenedApp {
+  readonly app: InstalledApp;
+  /** As stored. The page loads it tolerantly. */
+  readonly spec: AppSpec;
+  readonly session: SessionSummary;
+  /** The newest first, at most 100. */
+  readonly sessions: readonly SessionSummary[];
+  readonly initialState: SessionState;
+  /** The main agents' chats, one after the other. */
+  readonly initialMessages: readonly AgentMessage[];
+  /** Always empty: a page picks up pending work of agents by their outcomes. */
+  readonly initialActivities: readonly Activity[];
+}
