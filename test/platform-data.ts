@@ -33,12 +33,20 @@ export async function addUser(id: string, values: Partial<typeof users.$inferIns
   return id;
 }
 
+/** The smallest document of an app, with what the test is about. */
+export const appSpec = (values: Readonly<Record<string, unknown>> = {}) => ({
+  version: '0.1',
+  meta: { id: 'app', name: 'App' },
+  pages: {},
+  ...values,
+});
+
 export async function addApp(
   id: string,
   ownerId: string,
   values: Partial<typeof apps.$inferInsert> = {},
 ): Promise<string> {
   const made = { createdAt: new Date(0), updatedAt: new Date(0) };
-  await db.insert(apps).values({ id, ownerId, slug: id, name: id, spec: {}, ...made, ...values });
+  await db.insert(apps).values({ id, ownerId, slug: id, name: id, spec: appSpec(), ...made, ...values });
   return id;
 }

@@ -1,10 +1,9 @@
 import { z } from 'zod';
+import { FreeMap } from './schema-parts.ts';
 
 /** A scalar. A text may hold `{{ }}` templates, resolved where the value is used. */
 export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 export type Expression = z.infer<typeof Expression>;
-
-const AnyMap = z.record(z.string(), z.unknown());
 
 export const StateSet = z.object({
   type: z.literal('state.set'),
@@ -42,7 +41,7 @@ export type Navigate = z.infer<typeof Navigate>;
 export const OperationCall = z.object({
   type: z.literal('operation.call'),
   operation: z.string(),
-  params: AnyMap.optional(),
+  params: FreeMap.optional(),
   writeTo: z.string().optional(),
   streamTo: z.string().optional(),
   onError: z.enum(['toast', 'silent', 'envelope']).optional(),
@@ -54,7 +53,7 @@ export const AgentInvoke = z.object({
   agent: z.string(),
   prompt: z.string(),
   allowedOperations: z.array(z.string()).optional(),
-  outputSchema: AnyMap,
+  outputSchema: FreeMap,
   binding: z.record(z.string(), z.string()).optional(),
   locale: z.string().optional(),
   concurrency: z.enum(['serial-reject', 'parallel']).optional(),

@@ -4,7 +4,7 @@ import { ANY_ARCHETYPE_IDS, SHELL_SCHEME_IDS } from './design-ids.ts';
 import { DesignProposalsSchema } from './design-proposals.ts';
 import { Locale, LocalizableString } from './localizable.ts';
 import { AppRarezazSchema } from './rarezaz.ts';
-import { objectWithTolerant, tolerant } from './tolerant.ts';
+import { objectWithTolerant, tolerant } from './schema-parts.ts';
 
 /** Where an app runs. */
 export const APP_TARGETS = ['web', 'rarezaz'] as const;

@@ -25,7 +25,7 @@ const Envelope = z
     schedules: z.array(ScheduleSchema).optional(),
     access: AppAccessSchema.optional(),
   })
-  .refine(spec => !spec.agents || !Object.hasOwn(spec.agents, 'main') || spec.agents.main?.mode === 'main', {
+  .refine(spec => spec.agents?.main === undefined || spec.agents.main.mode === 'main', {
     path: ['agents', 'main', 'mode'],
     error:
       "agents.main must have mode='main' — the name 'main' is reserved for the stateful primary agent. " +

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { APP_FONT_IDS, DENSITY_IDS, DESIGN_IDS, PALETTE_MOOD_IDS, THEME_VALUES } from './design-ids.ts';
-import { objectWithTolerant, tolerant } from './tolerant.ts';
+import { objectWithTolerant, tolerant } from './schema-parts.ts';
 
 const Hue = z.int().min(0).max(359);
 

@@ -1,6 +1,5 @@
 import { z } from 'zod';
-
-const AnyMap = z.record(z.string(), z.unknown());
+import { FreeMap } from './schema-parts.ts';
 
 /** One collection of rows that the app stores. */
 export const CollectionSchema = z.object({
@@ -8,7 +7,7 @@ export const CollectionSchema = z.object({
   schema: z.record(z.string(), z.string()),
   indexed: z.array(z.string()).optional(),
   unique: z.array(z.string()).optional(),
-  seed: z.array(AnyMap).optional(),
+  seed: z.array(FreeMap).optional(),
   /** "user" gives each viewer a private partition; absent means "app", one pool for all. */
   scope: z.enum(['app', 'user']).optional(),
   /** Who may write to a shared collection; absent means "all". */
@@ -19,7 +18,7 @@ export type Collection = z.infer<typeof CollectionSchema>;
 /** A named read that an operation answers, for expressions under `query.<name>`. */
 export const QuerySpecSchema = z.object({
   operation: z.string(),
-  params: AnyMap.optional(),
+  params: FreeMap.optional(),
   /** "manual": fetched again only by a `query.refresh` action; absent means "auto". */
   refresh: z.enum(['auto', 'manual']).optional(),
   description: z.string().optional(),

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { AccentSchema, ThemePaletteSchema } from './app-theme.ts';
 import { ANY_ARCHETYPE_IDS, APP_FONT_IDS, DENSITY_IDS, DESIGN_IDS } from './design-ids.ts';
+import { FreeMap } from './schema-parts.ts';
 
 export const DESIGN_PROPOSAL_IDS = ['A', 'B', 'C'] as const;
 export type DesignProposalId = (typeof DESIGN_PROPOSAL_IDS)[number];
@@ -14,7 +15,6 @@ export type DesignNavId = (typeof DESIGN_NAV_IDS)[number];
 /** The length to which the Builder cuts the user's feedback; stored documents may hold more. */
 export const DESIGN_FEEDBACK_MAX = 200;
 
-const AnyMap = z.record(z.string(), z.unknown());
 const text = (min: number, max: number) => z.string().min(min).max(max);
 
 /** One direction. */
@@ -33,7 +33,7 @@ export const DesignProposalSchema = z.object({
   arrangement: text(1, 32).optional(),
   nav: text(1, 16).optional(),
   /** Component nodes, unchecked: one that this host doesn't know must not cost the whole set. */
-  main: z.array(AnyMap).min(1).max(DESIGN_MAIN_MAX_ROOTS).optional(),
+  main: z.array(FreeMap).min(1).max(DESIGN_MAIN_MAX_ROOTS).optional(),
 });
 export type DesignProposal = z.infer<typeof DesignProposalSchema>;
 
@@ -56,7 +56,7 @@ export const DesignPreviewContentSchema = z.object({
   secondaryAction: text(0, 24).optional(),
   navItems: z.array(text(1, 20)).min(2).max(7).optional(),
   /** Rows of planned collections, for the previews only. */
-  samples: z.record(text(1, 40), z.array(AnyMap).max(8)).optional(),
+  samples: z.record(text(1, 40), z.array(FreeMap).max(8)).optional(),
 });
 export type DesignPreviewContent = z.infer<typeof DesignPreviewContentSchema>;
 

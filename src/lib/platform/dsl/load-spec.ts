@@ -5,7 +5,7 @@ import { UNKNOWN_COMPONENT_TYPE } from './components/node.ts';
 import { isPlainRecord, ownField } from './records.ts';
 import { isKnownActionKind, isKnownComponentType } from './slots.ts';
 import type { SpecValidationError } from './spec-validation-error.ts';
-import { type TypedRecord, walkRawSpec } from './walk.ts';
+import { isTyped, type TypedRecord, walkRawSpec } from './walk.ts';
 
 /** The document versions that this host reads. */
 export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
@@ -108,9 +108,8 @@ export function findRepairableComponent(
     const key = inList ? Number(segment) : segment;
     path += inList ? `[${segment}]` : path ? `.${segment}` : segment;
     at = ownField(holder, segment);
-    if (isPlainRecord(at) && typeof at.type === 'string') {
-      const node = at as TypedRecord;
-      if (isKnownComponentType(node.type) || node.type === UNKNOWN_COMPONENT_TYPE) found = { holder, key, node, path };
+    if (isTyped(at) && (isKnownComponentType(at.type) || at.type === UNKNOWN_COMPONENT_TYPE)) {
+      found = { holder, key, node: at, path };
     }
   }
   return found;

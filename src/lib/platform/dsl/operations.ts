@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { FreeMap } from './schema-parts.ts';
 
 /** An operation that the app's author wrote. */
 export const AppOperationSpecSchema = z.object({
@@ -7,7 +8,7 @@ export const AppOperationSpecSchema = z.object({
   effect: z.enum(['read', 'write']).optional(),
   /** Parameter name to type text, such as "string" or, for an optional one, "string?". */
   paramsSchema: z.record(z.string(), z.string()).default({}),
-  outputSchema: z.record(z.string(), z.unknown()).optional(),
+  outputSchema: FreeMap.optional(),
   /** The source of an async function of `(params, ctx)`. */
   body: z.string(),
   enabled: z.boolean().default(true),

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { ActionList } from './actions.ts';
+import { FreeMap } from './schema-parts.ts';
 
 /** How the app's sessions start, are named and are presented. */
 export const SessionSchema = z.object({
@@ -7,7 +8,7 @@ export const SessionSchema = z.object({
   /** "single": one session for each viewer, resumed at every visit; absent means "multi". */
   mode: z.enum(['multi', 'single']).optional(),
   modeSource: z.enum(['llm', 'user']).optional(),
-  initialState: z.record(z.string(), z.unknown()).optional(),
+  initialState: FreeMap.optional(),
   persist: z.array(z.string()).optional(),
   reset: z.array(z.string()).optional(),
   /** How a blank session gets its name after a viewer's first meaningful input. */

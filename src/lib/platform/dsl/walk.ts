@@ -10,6 +10,8 @@ export interface TypedRecord extends Rec {
   type: string;
 }
 
+export const isTyped = (value: unknown): value is TypedRecord => isPlainRecord(value) && typeof value.type === 'string';
+
 export interface Visit {
   /** Where the thing stands, such as `pages.home.children[2]`. */
   readonly path: string;
@@ -29,8 +31,6 @@ type VisitPlace = (holder: Holder, key: Key, value: unknown, trail: string) => v
 
 /** Nine levels of menus, the first included. */
 const MAX_SUBMENU_DEPTH = 8;
-
-const isTyped = (value: unknown): value is TypedRecord => isPlainRecord(value) && typeof value.type === 'string';
 
 const put = (holder: Holder, key: Key, value: unknown) => {
   (holder as Rec)[key] = value;

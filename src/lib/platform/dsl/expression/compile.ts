@@ -4,6 +4,7 @@ import { ExpressionError } from './expression-error.ts';
 import { ALLOWED_METHODS, BUILTINS, callMethod, FILTERS, MATH_BUILTINS, MATH_CONSTANTS } from './library.ts';
 import type { BinaryOperator, ExprKind, ExprNode, ExprNodeOf } from './parser.ts';
 import { add, COMPARISONS, readKey, toNumber, toText } from './values.ts';
+import { spend } from './work.ts';
 
 /**
  * A compiled syntax tree. `self` is what the name `this` reads; it is passed beside the context so that a projection
@@ -57,7 +58,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     return (context, self) => {
       const input = value(context, self);
       if (apply === undefined) throw new ExpressionError(`Unknown filter '${filter}'`);
-      return apply(input);
+      return spend(apply(input));
     };
   },
   ObjectLiteral: ({ entries }, inner) => {
@@ -87,7 +88,7 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
   '<=': binary(COMPARISONS['<=']),
   '>': binary(COMPARISONS['>']),
   '>=': binary(COMPARISONS['>=']),
-  '+': binary(add),
+  '+': binary((left, right) => spend(add(left, right))),
   '-': binary((left, right) => toNumber(left) - toNumber(right)),
   '*': binary((left, right) => toNumber(left) * toNumber(right)),
   '/': binary((left, right) => toNumber(left) / toNumber(right)),
@@ -135,7 +136,7 @@ function compileFunction(name: string, argNodes: readonly ExprNode[], inner: Com
         `'${name}()' has side effects and may only be called from action values (state.set / assign / operation.call params / agent.invoke prompt), not from render-time expressions (showIf, source, component prop templates).`,
       );
     }
-    return builtin.invoke(args(context, self));
+    return spend(builtin.invoke(args(context, self)));
   };
 }
 
@@ -145,7 +146,7 @@ function compileMethod(callee: ExprNodeOf<'Member'>, argNodes: readonly ExprNode
   const args = compileList(argNodes, inner);
   const project = compileProjection(name, argNodes, inner);
   const call: Run = (context, self) => {
-    const value = receiver(context, self);
+    const value = spend(receiver(context, self));
     if (!ALLOWED_METHODS.has(name)) throw new ExpressionError(`Method '${name}' is not allowed`);
     if (project !== undefined && Array.isArray(value)) return project(value, context);
     return callMethod(value, name, args(context, self));

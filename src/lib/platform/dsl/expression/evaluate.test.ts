@@ -135,6 +135,13 @@ test('only errors of the expression are swallowed', () => {
   expect(() => parse('{{ state.a }}')).toThrow("Expected object key but got '{'");
 });
 
+test('nested projections cannot fill the memory, joins of thousands of rows work', () => {
+  expect(evaluate('range(2000).map(range(2000).filter(this.value == 5).count).last', context)).toBe(1);
+  expect(evaluate('range(9999).map(range(9999).map(range(9999)))', context)).toBe(none);
+  expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
+  expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression goes through too many elements$/)]]);
+});
+
 test.each([
   ['parentheses', '('.repeat(1e5)],
   ['prefixes', `${'-'.repeat(1e5)}1`],

@@ -5,6 +5,7 @@ import { ExpressionError } from './expression-error.ts';
 import { type ExprNode, Parser } from './parser.ts';
 import { singleExpression } from './segments.ts';
 import { tokenize } from './tokenizer.ts';
+import { endWork, startWork } from './work.ts';
 
 interface Program {
   readonly tree: ExprNode;
@@ -37,11 +38,14 @@ export function parse(source: string): ExprNode {
  */
 export function evaluate(text: string, context: EvalContext): unknown {
   const source = singleExpression(text) ?? text;
+  startWork();
   try {
     return programOf(source).run(context, context.this);
   } catch (error) {
     if (!(error instanceof ExpressionError)) throw error;
     console.warn(`[kivo] expr error in '${source}': ${error.message}`);
     return undefined;
+  } finally {
+    endWork();
   }
 }

@@ -1,5 +1,6 @@
 import { ownField } from '../records.ts';
 import { AccessorRecord } from './context.ts';
+import { spend } from './work.ts';
 
 // The conversions of expression values: JSON values plus absent. They differ from the platform's own: `String()` and
 // `Number()` would run a record's own `toString` field or fail on it.
@@ -16,7 +17,9 @@ export function toText(value: unknown): string {
 
 function listText(list: readonly unknown[], depth: number): string {
   if (depth === MAX_LIST_DEPTH) return '';
-  return list.map(item => (Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item))).join(',');
+  return spend(list)
+    .map(item => (Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
+    .join(',');
 }
 
 /** The text form as people see it: absent and null give the empty text. */

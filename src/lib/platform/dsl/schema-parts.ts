@@ -1,4 +1,8 @@
+// Pieces that the schemas of several sections share.
 import { z } from 'zod';
+
+/** Keeps every entry, whatever it holds. */
+export const FreeMap = z.record(z.string(), z.unknown());
 
 /** An optional field that never refuses a document: a value this host doesn't know counts as absent. */
 export function tolerant<Field extends z.ZodType>(field: Field) {

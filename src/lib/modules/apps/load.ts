@@ -1,0 +1,127 @@
+// Hands an app and its document to whoever may see it: the owner's working draft, or the published version.
+import { and, eq, sql } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { apps, appVersions, sessions } from '#infra/db/schema.ts';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { isActiveAppMember } from './members/members.ts';
+import { ownSession } from './sessions/own-session.ts';
+import { isValidShareForApp } from './share-links.ts';
+import { readStoredSpec } from './stored-spec.ts';
+import type { Viewer } from './viewer.ts';
+
+export interface LoadedApp {
+  readonly id: string;
+  /** The tenant on whose data the app works. */
+  readonly ownerId: string;
+  readonly slug: string;
+  readonly name: string;
+  readonly description: string | null;
+  readonly visibility: 'private' | 'public';
+  readonly creatorPaysCredits: boolean;
+  readonly isOpenSource: boolean;
+  readonly category: string | null;
+  readonly hasPerUserData: boolean;
+  readonly spec: AppSpec;
+  readonly updatedAt: Date;
+  readonly forkedFromAppId: string | null;
+  readonly forkedFromVersionId: string | null;
+  readonly forkCount: number;
+}
+
+export interface LoadedAppForViewer extends LoadedApp {
+  readonly published: boolean;
+  /** The version that `spec` is of; null for the draft, whose assets are the app's current ones. */
+  readonly specVersionId: string | null;
+}
+
+const rowColumns = {
+  id: apps.id,
+  ownerId: apps.ownerId,
+  slug: apps.slug,
+  name: apps.name,
+  description: apps.description,
+  visibility: apps.visibility,
+  creatorPaysCredits: apps.creatorPaysCredits,
+  isOpenSource: apps.isOpenSource,
+  category: apps.category,
+  hasPerUserData: apps.hasPerUserData,
+  updatedAt: apps.updatedAt,
+  forkedFromAppId: apps.forkedFromAppId,
+  forkedFromVersionId: apps.forkedFromVersionId,
+  forkCount: apps.forkCount,
+  publishedVersionId: apps.publishedVersionId,
+  // As text: only the document that is handed out gets parsed, so a broken draft can't take a published app down.
+  draft: sql<string>`${apps.spec}`,
+};
+
+const selectApp = () => db.select(rowColumns).from(apps);
+type AppRow = NonNullable<Awaited<ReturnType<ReturnType<typeof selectApp>['get']>>>;
+
+function toLoaded(
+  { draft, publishedVersionId: _, hasPerUserData, ...facts }: AppRow,
+  spec = readStoredSpec(draft),
+): LoadedApp {
+  return { ...facts, hasPerUserData: hasPerUserData === true, spec };
+}
+
+const findOwned = (ownerId: string, appId: string) =>
+  selectApp()
+    .where(and(eq(apps.id, appId), eq(apps.ownerId, ownerId)))
+    .get();
+
+/** The owner's app with its draft, whoever asks. */
+export async function loadAppById(ownerId: string, appId: string): Promise<LoadedApp | null> {
+  const row = await findOwned(ownerId, appId);
+  return row ? toLoaded(row) : null;
+}
+
+/** The app as a viewer may see it, or null. `draft` asks for the working draft, which only its owner gets. */
+export async function loadAppForViewer(
+  viewer: Viewer | null | undefined,
+  appId: string,
+  { draft = false, shareToken }: { draft?: boolean; shareToken?: string | null } = {},
+): Promise<LoadedAppForViewer | null> {
+  const row = await selectApp().where(eq(apps.id, appId)).get();
+  if (!row) return null;
+  const user = viewer?.kind === 'user' ? viewer.user : undefined;
+  const ownerLike = user?.role === 'admin' || user?.id === row.ownerId;
+  const mayOpen =
+    row.visibility === 'public' ||
+    ownerLike ||
+    (await isValidShareForApp(appId, shareToken)) ||
+    (user !== undefined && (await isActiveAppMember(appId, user.id)));
+  if (!mayOpen) return null;
+  if (draft && ownerLike) return { ...toLoaded(row), published: row.publishedVersionId !== null, specVersionId: null };
+  const published = await readVersionSpec(row.publishedVersionId);
+  if (published) return { ...toLoaded(row, published), published: true, specVersionId: row.publishedVersionId };
+  return ownerLike ? { ...toLoaded(row), published: false, specVersionId: null } : null;
+}
+
+async function readVersionSpec(versionId: string | null): Promise<AppSpec | null> {
+  if (versionId === null) return null;
+  const spec = sql<string>`${appVersions.spec}`;
+  const version = await db.select({ spec }).from(appVersions).where(eq(appVersions.id, versionId)).get();
+  return version ? readStoredSpec(version.spec) : null;
+}
+
+export async function loadPublishedSpec(ownerId: string, appId: string): Promise<AppSpec | null> {
+  return readVersionSpec((await findOwned(ownerId, appId))?.publishedVersionId ?? null);
+}
+
+/** The document that a session runs: the published version for people using the app, the draft for those who build it. */
+export async function loadEffectiveSpec(
+  ownerId: string,
+  appId: string,
+  sessionId?: string | null,
+): Promise<AppSpec | null> {
+  const row = await findOwned(ownerId, appId);
+  if (!row) return null;
+  const published =
+    sessionId && (await isRuntimeSession(ownerId, sessionId)) && (await readVersionSpec(row.publishedVersionId));
+  return published || readStoredSpec(row.draft);
+}
+
+async function isRuntimeSession(ownerId: string, sessionId: string): Promise<boolean> {
+  const found = db.select({ kind: sessions.kind }).from(sessions).where(ownSession(ownerId, sessionId));
+  return (await found.get())?.kind === 'runtime';
+}

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { db } from '#infra/db/db.ts';
+import { sessions, userNotifications } from '#infra/db/schema.ts';
+import { ExpectedError } from '#infra/errors.ts';
+import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { listSessionLogs, previewValue, timeAndLog } from './session-logs.ts';
+
+let data: ReturnType<typeof openPlatformData>;
+beforeEach(async () => {
+  data = openPlatformData();
+  await addUser('ada');
+});
+afterEach(() => {
+  data.close();
+  vi.restoreAllMocks();
+});
+
+/** Each test has an app of its own, since notices are throttled by app. */
+async function addSession(id: string, appId = `app-of-${id}`) {
+  await addApp(appId, 'ada');
+  await db.insert(sessions).values({ id, appId, ownerId: 'ada', createdAt: new Date(0) });
+  const payload = { operation: 'shop.order', params: { n: 1 } };
+  return { tenantId: 'ada', sessionId: id, appId, kind: 'operation.call', payload } as const;
+}
+const fail = (error: unknown) => async () => {
+  throw error;
+};
+
+test('a call leaves its outcome in short', async () => {
+  const entry = await addSession('short');
+  const rows = Array.from({ length: 1000 }, (_, n) => ({ n }));
+  expect(await timeAndLog(entry, async () => rows)).toBe(rows);
+  await expect(timeAndLog(entry, fail(new ExpectedError('no', 'invalid_params')))).rejects.toThrow('no');
+  await expect(timeAndLog(entry, fail('a bare text'))).rejects.toBe('a bare text');
+
+  const logs = await listSessionLogs('ada', 'short');
+  expect(logs.map(({ status, payload }) => ({ status, payload }))).toEqual([
+    { status: 'error', payload: { ...entry.payload, error: 'a bare text', errorClass: 'platform' } },
+    { status: 'error', payload: { ...entry.payload, error: 'no', errorClass: 'expected', code: 'invalid_params' } },
+    {
+      status: 'ok',
+      payload: { ...entry.payload, resultPreview: { kind: 'array', length: 1000, head: rows.slice(0, 3) } },
+    },
+  ]);
+  expect(await listSessionLogs('somebody', 'short')).toEqual([]);
+});
+
+test('an object is kept whole up to 500 characters of JSON', () => {
+  const whole = { text: 'x'.repeat(489) };
+  expect(previewValue(whole)).toBe(whole);
+  const preview = JSON.stringify({ text: 'x'.repeat(490) }).slice(0, 500);
+  expect(previewValue({ text: 'x'.repeat(490) })).toEqual({ kind: 'object', truncated: true, preview });
+});
+
+test('a row that cannot be written changes nothing for the caller', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const entry = { ...(await addSession('lost')), sessionId: 'gone' };
+  expect(await timeAndLog(entry, async () => 'paid')).toBe('paid');
+  await expect(timeAndLog(entry, fail(new Error('broken')))).rejects.toThrow('broken');
+  expect(log).toHaveBeenCalledTimes(2);
+});
+
+test('the owner hears of failures that are not the caller’s, save those of scheduled runs', async () => {
+  const noticed = async (id: string, error: Error) => {
+    await timeAndLog(await addSession(id), fail(error)).catch(() => undefined);
+    const notices = await db.select().from(userNotifications);
+    return notices.filter(({ appId }) => appId === `app-of-${id}`).map(notice => notice.data);
+  };
+  expect(await noticed('own', new ExpectedError('no', 'denied'))).toEqual([]);
+  expect(await noticed('sched-1', new Error('broken'))).toEqual([]);
+  expect(await noticed('window', new Error('broken'))).toEqual([{ operation: 'shop.order', error: 'broken' }]);
+});

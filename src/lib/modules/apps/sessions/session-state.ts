@@ -1,0 +1,53 @@
+import { sql } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { sessions } from '#infra/db/schema.ts';
+import { oneAtATime } from '#infra/one-at-a-time.ts';
+import { isPlainRecord } from '#platform/dsl/records.ts';
+import { mergeInitialState } from '#platform/runtime/initial-state.ts';
+import { setPathMutable } from '#platform/runtime/paths.ts';
+import { ownSession } from './own-session.ts';
+
+export type SessionState = Record<string, unknown>;
+
+// The column holds JSON, and some writers stored JSON text in it, up to three times over.
+const MOST_ENCODINGS = 4;
+
+/** A session's state, with what it lacks of `initialState`. A state that can't be read counts as none. */
+export async function getSessionState(
+  tenantId: string,
+  sessionId: string,
+  initialState: Readonly<SessionState> = {},
+): Promise<SessionState> {
+  const stored = sql<string>`${sessions.state}`;
+  const row = await db.select({ stored }).from(sessions).where(ownSession(tenantId, sessionId)).get();
+  let value: unknown = row?.stored;
+  try {
+    for (let encoding = 0; encoding < MOST_ENCODINGS && typeof value === 'string'; encoding++)
+      value = JSON.parse(value);
+  } catch {
+    value = undefined;
+  }
+  return mergeInitialState(initialState, isPlainRecord(value) ? value : {});
+}
+
+/** Replaces the whole state. Writes to one session take effect in the order in which they were asked for. */
+export function updateSessionState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
+  return oneAtATime(sessionId, () => writeState(tenantId, sessionId, state));
+}
+
+/** Sets values at dotted paths of the state. */
+export function mergeSessionState(
+  tenantId: string,
+  sessionId: string,
+  updates: Readonly<Record<string, unknown>>,
+): Promise<void> {
+  return oneAtATime(sessionId, async () => {
+    const state = await getSessionState(tenantId, sessionId);
+    for (const [path, value] of Object.entries(updates)) setPathMutable(state, path, value);
+    await writeState(tenantId, sessionId, state);
+  });
+}
+
+async function writeState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
+  await db.update(sessions).set({ state }).where(ownSession(tenantId, sessionId));
+}

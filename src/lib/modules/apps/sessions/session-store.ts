@@ -1,0 +1,195 @@
+// A session is one run of an app for one person, with its own state and name. Some kinds only anchor a conversation.
+import { randomUUID } from 'node:crypto';
+import { and, count, desc, eq, getTableColumns, lt, or, type SQL } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { sessions } from '#infra/db/schema.ts';
+import { oneAtATime } from '#infra/one-at-a-time.ts';
+import type { SessionOwner, Viewer } from '../viewer.ts';
+import { ownSession } from './own-session.ts';
+import type { SessionState } from './session-state.ts';
+
+// A state can be large and has its own way in and out: see session-state.ts.
+const { state: _, ...recordColumns } = getTableColumns(sessions);
+
+export type SessionRecord = Omit<typeof sessions.$inferSelect, 'state'>;
+export type SessionKind = SessionRecord['kind'];
+
+/** The last session of the page before. */
+export type SessionCursor = Pick<SessionRecord, 'createdAt' | 'id'>;
+
+export interface NewSession {
+  readonly userId?: string | null;
+  readonly guestId?: string | null;
+  readonly kind?: SessionKind;
+  readonly name?: string | null;
+  readonly initialState?: Readonly<SessionState> | undefined;
+}
+
+const selectSession = () => db.select(recordColumns).from(sessions);
+
+const ownedBy = (owner: SessionOwner): SQL =>
+  'userId' in owner ? eq(sessions.userId, owner.userId) : eq(sessions.guestId, owner.guestId);
+
+/** Only runtime sessions belong to a person; all others are the app's. */
+const sessionsOf = (tenantId: string, appId: string, kind: SessionKind, owner?: SessionOwner) =>
+  and(
+    eq(sessions.ownerId, tenantId),
+    eq(sessions.appId, appId),
+    eq(sessions.kind, kind),
+    kind === 'runtime' && owner ? ownedBy(owner) : undefined,
+  );
+
+/** The newest first. */
+export async function listSessions(
+  tenantId: string,
+  appId: string,
+  kind: SessionKind = 'runtime',
+  owner?: SessionOwner,
+  { before, limit }: { before?: SessionCursor; limit?: number } = {},
+): Promise<SessionRecord[]> {
+  const older =
+    before &&
+    or(
+      lt(sessions.createdAt, before.createdAt),
+      and(eq(sessions.createdAt, before.createdAt), lt(sessions.id, before.id)),
+    );
+  return selectSession()
+    .where(and(sessionsOf(tenantId, appId, kind, owner), older))
+    .orderBy(desc(sessions.createdAt), desc(sessions.id))
+    .limit(limit ?? -1);
+}
+
+export async function countSessions(
+  tenantId: string,
+  appId: string,
+  kind: SessionKind = 'runtime',
+  owner?: SessionOwner,
+): Promise<number> {
+  const counted = db
+    .select({ count: count() })
+    .from(sessions)
+    .where(sessionsOf(tenantId, appId, kind, owner));
+  return (await counted.get())?.count ?? 0;
+}
+
+export async function getSession(tenantId: string, appId: string, sessionId: string): Promise<SessionRecord | null> {
+  const session = await findSession(sessionId);
+  return session?.ownerId === tenantId && session.appId === appId ? session : null;
+}
+
+async function findSession(sessionId: string): Promise<SessionRecord | undefined> {
+  return selectSession().where(eq(sessions.id, sessionId)).get();
+}
+
+/** The session, if the viewer may see it. */
+export async function loadSessionForViewer(viewer: Viewer, sessionId: string): Promise<SessionRecord | null> {
+  const session = await findSession(sessionId);
+  return session && maySee(viewer, session) ? session : null;
+}
+
+function maySee(viewer: Viewer, { kind, userId, guestId, ownerId }: SessionRecord): boolean {
+  if (viewer.kind === 'guest') return kind === 'runtime' && guestId === viewer.guestId;
+  const { id, role } = viewer.user;
+  if (role === 'admin') return true;
+  return id === (kind === 'runtime' || kind === 'device' ? userId : ownerId);
+}
+
+export async function createSession(
+  tenantId: string,
+  appId: string,
+  { userId = null, guestId = null, kind = 'runtime', name = null, initialState = {} }: NewSession = {},
+): Promise<SessionRecord> {
+  const session = {
+    id: randomUUID(),
+    ownerId: tenantId,
+    appId,
+    userId,
+    guestId,
+    kind,
+    name,
+    nameLocked: false,
+    createdAt: new Date(),
+  };
+  await db.insert(sessions).values({ ...session, state: initialState });
+  return session;
+}
+
+export async function getLatestRuntimeSession(
+  tenantId: string,
+  appId: string,
+  owner: SessionOwner,
+): Promise<SessionRecord | null> {
+  return latest(tenantId, appId, 'runtime', owner);
+}
+
+async function latest(tenantId: string, appId: string, kind: SessionKind, owner?: SessionOwner) {
+  return (await listSessions(tenantId, appId, kind, owner, { limit: 1 }))[0] ?? null;
+}
+
+/** Two openings at the same moment get the same session, not two new ones. */
+function latestOrNew(
+  tenantId: string,
+  appId: string,
+  kind: SessionKind,
+  owner: SessionOwner | undefined,
+  fresh: () => NewSession,
+): Promise<SessionRecord> {
+  return oneAtATime(
+    `open:${kind}:${appId}`,
+    async () =>
+      (await latest(tenantId, appId, kind, owner)) ?? createSession(tenantId, appId, { ...owner, ...fresh(), kind }),
+  );
+}
+
+export const getOrCreateLatestSession = (
+  tenantId: string,
+  appId: string,
+  owner: SessionOwner,
+  initialState?: Readonly<SessionState>,
+  appName?: string,
+): Promise<SessionRecord> =>
+  latestOrNew(tenantId, appId, 'runtime', owner, () => ({
+    initialState,
+    name: appName ? runtimeTemplateName(appName, new Date()) : null,
+  }));
+
+export const getOrCreateBuilderSession = (tenantId: string, appId: string): Promise<SessionRecord> =>
+  latestOrNew(tenantId, appId, 'builder', undefined, () => ({ name: 'Builder' }));
+
+export const getOrCreatePreviewSession = (
+  tenantId: string,
+  appId: string,
+  initialState?: Readonly<SessionState>,
+): Promise<SessionRecord> =>
+  latestOrNew(tenantId, appId, 'preview', undefined, () => ({ name: 'Builder preview', initialState }));
+
+/** The name of a session until somebody, or its content, gives it a better one. */
+export const runtimeTemplateName = (appName: string, when: Date): string =>
+  `${appName.trim() || 'Session'} · ${when.toISOString().slice(0, 10)}`;
+
+const DEVICE_SESSION_ID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+/** The service's anchor for a session that lives on a desktop host, under the same id. */
+export async function ensureDeviceSession(
+  viewer: Viewer,
+  tenantId: string,
+  appId: string,
+  sessionId: string,
+): Promise<SessionRecord | null> {
+  if (viewer.kind !== 'user') return null;
+  const known = await loadSessionForViewer(viewer, sessionId);
+  if (known) return known.appId === appId ? known : null;
+  if (!DEVICE_SESSION_ID_RE.test(sessionId)) return null;
+  const anchor = { id: sessionId, ownerId: tenantId, appId, userId: viewer.user.id, kind: 'device' } as const;
+  await db
+    .insert(sessions)
+    .values({ ...anchor, createdAt: new Date() })
+    .onConflictDoNothing();
+  const made = await loadSessionForViewer(viewer, sessionId);
+  return made?.appId === appId && made.kind === 'device' ? made : null;
+}
+
+/** Its share links, transcripts and logs go with it. */
+export async function deleteSessionByUser(tenantId: string, sessionId: string): Promise<void> {
+  await db.delete(sessions).where(ownSession(tenantId, sessionId));
+}

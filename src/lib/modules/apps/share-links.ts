@@ -1,0 +1,27 @@
+import { createHash } from 'node:crypto';
+import { and, eq, gt, isNull, or } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { appShareLinks } from '#infra/db/schema.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** How long a link can be made to last; a permanent one has no expiry. */
+export const SHARE_LINK_LIFETIMES_MS = { '14d': 14 * DAY_MS, '30d': 30 * DAY_MS } as const;
+
+/** Only this form of a token is stored. */
+export const hashShareToken = (token: string): string => createHash('sha256').update(token).digest('hex');
+
+/** The app that a live link opens, or null. */
+export async function resolveShareToken(token: string | null | undefined): Promise<{ appId: string } | null> {
+  if (!token) return null;
+  const live = and(
+    eq(appShareLinks.tokenHash, hashShareToken(token)),
+    isNull(appShareLinks.revokedAt),
+    or(isNull(appShareLinks.expiresAt), gt(appShareLinks.expiresAt, new Date())),
+  );
+  return (await db.select({ appId: appShareLinks.appId }).from(appShareLinks).where(live).get()) ?? null;
+}
+
+export async function isValidShareForApp(appId: string, token: string | null | undefined): Promise<boolean> {
+  return (await resolveShareToken(token))?.appId === appId;
+}

@@ -1,0 +1,21 @@
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { BoundedCache } from '#platform/dsl/expression/bounded-cache.ts';
+import { parseStoredAppSpec } from '#platform/dsl/load-spec.ts';
+
+// Every operation call of an app loads its document, so the last few stay parsed, by their stored text.
+const parsed = new BoundedCache<AppSpec>(8);
+
+/** Reads a document from its stored text, or throws its validation error. What it returns is shared and frozen. */
+export function readStoredSpec(text: string): AppSpec {
+  const known = parsed.get(text);
+  if (known) return known;
+  const spec = freezeDeep(parseStoredAppSpec(JSON.parse(text)));
+  parsed.set(text, spec);
+  return spec;
+}
+
+function freezeDeep<T>(value: T): T {
+  if (typeof value !== 'object' || value === null || Object.isFrozen(value)) return value;
+  for (const member of Object.values(value)) freezeDeep(member);
+  return Object.freeze(value);
+}

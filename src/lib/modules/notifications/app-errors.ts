@@ -1,0 +1,47 @@
+import { eq } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { apps } from '#infra/db/schema.ts';
+import { pushNotification } from './notifications.ts';
+
+export const APP_ERROR_THROTTLE_MS = 30_000;
+const MOST_THROTTLED_APPS = 1000;
+const MAX_ERROR_SNIPPET = 300;
+/** The apps that the Ulvo agent makes to try something out. */
+export const ULVO_SCRATCH_SLUG_PREFIX = 'ulvo-scratch-';
+
+const lastAppErrorPushAt = new Map<string, number>();
+
+export interface AppError {
+  readonly ownerId: string;
+  readonly appId: string;
+  readonly operation: string;
+  readonly error?: string | undefined;
+}
+
+/** Tells an app's owner that the app failed, at most once in 30 seconds for each app. Never fails. */
+export async function notifyAppError({ ownerId, appId, operation, error }: AppError): Promise<void> {
+  const now = Date.now();
+  if (now - (lastAppErrorPushAt.get(appId) ?? Number.NEGATIVE_INFINITY) < APP_ERROR_THROTTLE_MS) return;
+  lastAppErrorPushAt.set(appId, now);
+  if (lastAppErrorPushAt.size > MOST_THROTTLED_APPS) lastAppErrorPushAt.clear();
+  try {
+    const app = await db.select({ slug: apps.slug }).from(apps).where(eq(apps.id, appId)).get();
+    if (!app || app.slug.startsWith(ULVO_SCRATCH_SLUG_PREFIX)) return;
+  } catch (failure) {
+    console.error('[notifications] notifyAppError app lookup failed', failure);
+    return;
+  }
+  await pushNotification({
+    userId: ownerId,
+    appId,
+    type: 'app_error',
+    dedupeKey: `app_error:${appId}`,
+    data: { operation, error: snippet(error) },
+  });
+}
+
+/** An error text on one line, cut to what a notice shows. */
+export function snippet(text: string | undefined): string {
+  const line = (text ?? '').replace(/\s+/g, ' ').trim();
+  return line.length > MAX_ERROR_SNIPPET ? `${line.slice(0, MAX_ERROR_SNIPPET)}…` : line;
+}

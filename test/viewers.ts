@@ -1,0 +1,17 @@
+import type { Viewer } from '#modules/apps/viewer.ts';
+
+/** The person at a machine, as the host knows them. */
+export function deviceViewer(id: string, role: 'user' | 'admin' = 'user'): Viewer {
+  const user = {
+    id,
+    email: `${id}@example.org`,
+    username: null,
+    displayName: 'This device',
+    avatarUrl: null,
+    role,
+    mustChangePassword: false,
+    emailVerified: false,
+    authVia: 'device',
+  };
+  return { kind: 'user', user, owner: { userId: id } };
+}
