@@ -1,0 +1,120 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler } from '../desktop-shell.ts';
+
+/** The origin of the host's pages. Nothing of it touches the network: the shell answers every request itself. */
+export const OWN_ORIGIN = 'https://kivo.localhost';
+
+/** Where the host's pages come from. */
+export type PageSource =
+  | { readonly folder: string }
+  /** Origin of a development server, which then takes the place of the host's own in every check. */
+  | { readonly server: string };
+
+export interface Answer {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: Uint8Array;
+}
+
+const types: Readonly<Record<string, string>> = {
+  '.css': 'text/css',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+/** Answers the addresses of the host's own: its pages and the schemes it has registered. */
+export class Addresses {
+  readonly origin: string;
+  readonly schemes = new Map<string, SchemeHandler | undefined>();
+  responseHeaders: ResponseHeaderHook = (_url, headers) => headers;
+  readonly #source: PageSource;
+
+  constructor(source: PageSource) {
+    this.#source = source;
+    this.origin = 'server' in source ? new URL(source.server).origin : OWN_ORIGIN;
+  }
+
+  /** Whether a development server answers for the host's pages. */
+  get isServed(): boolean {
+    return 'server' in this.#source;
+  }
+
+  isOwn(url: string): boolean {
+    return url.startsWith(`${this.origin}/`);
+  }
+
+  /** Whether a window may show the address: only the one page is a document, whatever else lies at the own origin. */
+  isPage(url: string): boolean {
+    return this.isOwn(url) && /^\/(index\.html)?$/.test(new URL(url).pathname);
+  }
+
+  /** The address under a scheme of the host's own that this one stands for, if any. */
+  schemeAddress(url: string): string | undefined {
+    const { protocol, pathname, search } = new URL(url);
+    if (this.schemes.has(protocol.slice(0, -1))) return url;
+    const [, scheme, rest] = /^\/~([^/]+)\/(.*)$/.exec(pathname) ?? [];
+    return this.isOwn(url) && scheme && this.schemes.has(scheme) ? `${scheme}://${rest}${search}` : undefined;
+  }
+
+  /** The page itself, under the title of its window. */
+  async page(url: string, title: string): Promise<Answer> {
+    const answer = await this.file(url);
+    const escaped = title.replace(/[&<]/g, character => (character === '&' ? '&amp;' : '&lt;'));
+    const html = Buffer.from(answer.body).toString();
+    return { ...answer, body: Buffer.from(html.replace(/(?<=<title>).*?(?=<\/title>)/s, () => escaped)) };
+  }
+
+  async file(url: string): Promise<Answer> {
+    if (!('folder' in this.#source)) throw new Error(`The development server answers for ${url}`);
+    // The parser of addresses has taken out every "..", encoded ones included.
+    const path = this.isPage(url) ? 'index.html' : new URL(url).pathname;
+    try {
+      const body = await readFile(join(this.#source.folder, path));
+      const headers = { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' };
+      return { status: 200, headers: this.responseHeaders(url, headers), body };
+    } catch {
+      return { status: 404, headers: this.responseHeaders(url, {}), body: Buffer.from('not found') };
+    }
+  }
+
+  async schemeAnswer(address: string, range: string | undefined): Promise<Answer> {
+    const scheme = address.slice(0, address.indexOf(':'));
+    const answer = (await this.schemes.get(scheme)?.({ url: address })) ?? { status: 404 };
+    const { status, headers, body } = cutRange(answer, range);
+    // An app's file that is a document must never act as one of the host's pages.
+    return {
+      status,
+      headers: this.responseHeaders(address, { ...headers, 'Content-Security-Policy': 'sandbox' }),
+      body,
+    };
+  }
+}
+
+/** Media players ask for parts of a file, so that one can jump in it. */
+export function cutRange(answer: SchemeAnswer, range: string | undefined): Answer {
+  const { status, headers: given = {} } = answer;
+  const body = typeof answer.body === 'string' ? Buffer.from(answer.body) : (answer.body ?? new Uint8Array());
+  if (status !== 200) return { status, headers: given, body };
+  const headers: Record<string, string> = { ...given, 'Accept-Ranges': 'bytes' };
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? [];
+  if (!first && !last) return { status, headers, body };
+
+  const start = first ? Number(first) : Math.max(0, body.length - Number(last));
+  const end = first && last ? Math.min(Number(last) + 1, body.length) : body.length;
+  if (start >= end) {
+    return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` }, body: new Uint8Array() };
+  }
+  for (const name of Object.keys(headers)) if (name.toLowerCase() === 'content-length') delete headers[name];
+  headers['Content-Range'] = `bytes ${start}-${end - 1}/${body.length}`;
+  headers['Content-Length'] = String(end - start);
+  return { status: 206, headers, body: body.subarray(start, end) };
+}

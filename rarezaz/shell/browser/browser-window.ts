@@ -1,0 +1,235 @@
+import type { BridgeSettings, GuardMessage } from '#rarezaz/bridge/wire.ts';
+import type {
+  Bounds,
+  KeyCombination,
+  KeyInput,
+  ShellPage,
+  ShellWindow,
+  WindowEvents,
+  WindowOptions,
+} from '../desktop-shell.ts';
+import { Emitter } from '../emitter.ts';
+import { PageCalls } from './page-calls.ts';
+import type { FrameBounds } from './protocol.ts';
+import type { Session } from './session.ts';
+
+let lastId = 0;
+
+/** What a window needs of the browser that shows it. */
+export interface WindowHost {
+  readonly settings: BridgeSettings;
+  readonly guardWorld: string;
+  readonly guardReceiver: string;
+  /** Commands to the browser itself. */
+  send<Result = unknown>(method: string, params: object): Promise<Result>;
+}
+
+export class BrowserPage implements ShellPage {
+  readonly id = ++lastId;
+  readonly #window: BrowserWindow;
+
+  constructor(window: BrowserWindow) {
+    this.#window = window;
+  }
+
+  get isDestroyed(): boolean {
+    return this.#window.isDestroyed;
+  }
+
+  send(event: string, payload?: unknown): void {
+    // The reply of a call whose handler has returned is still on its way through promises: it goes first.
+    const copy = payload === undefined ? { event } : { event, payload };
+    process.nextTick(() => this.#window.post(copy));
+  }
+
+  async executeScript(text: string): Promise<unknown> {
+    const session = await this.#window.session;
+    return session.evaluate(text, { userGesture: true });
+  }
+}
+
+export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow {
+  readonly id = ++lastId;
+  readonly page = new BrowserPage(this);
+  readonly options: WindowOptions;
+  /** Resolves once the browser has opened the window; never when it was closed before. */
+  readonly session: Promise<Session>;
+  isDestroyed = false;
+  isVisible = true;
+  isFocused = false;
+  title: string;
+  /** The address that the page was last allowed to load. */
+  address = '';
+  calls: PageCalls | undefined;
+
+  readonly #host: WindowHost;
+  #attach: (session: Session) => void = () => {};
+  #attached: Session | undefined;
+  #windowId: number | undefined;
+  #frame: FrameBounds;
+  #hasFocusInName = false;
+  #captured: readonly KeyCombination[] = [];
+  #pressed: (input: KeyInput) => void = () => {};
+
+  constructor(options: WindowOptions, host: WindowHost) {
+    super();
+    this.options = options;
+    this.#host = host;
+    this.title = options.title;
+    const { x: left = 0, y: top = 0, width, height } = options;
+    this.#frame = { left, top, width, height, windowState: 'normal' };
+    this.session = new Promise(resolve => {
+      this.#attach = resolve;
+    });
+  }
+
+  get bounds(): Bounds {
+    const { left: x, top: y, width, height } = this.#frame;
+    return { x, y, width, height };
+  }
+
+  get isMinimized(): boolean {
+    return this.#frame.windowState === 'minimized';
+  }
+
+  get isFullScreen(): boolean {
+    return this.#frame.windowState === 'fullscreen';
+  }
+
+  /** The browser has opened the window and its page is about to load. */
+  async attach(session: Session): Promise<void> {
+    this.#attached = session;
+    this.calls = new PageCalls(session, this.#host.settings);
+    this.#attach(session);
+    await this.readFrame();
+  }
+
+  show(): void {
+    if (this.isVisible) return;
+    this.isVisible = true;
+    this.#setState('normal');
+  }
+
+  /** Minimized is as far away as the browser can put a window. */
+  hide(): void {
+    if (!this.isVisible) return;
+    this.isVisible = false;
+    this.#setState('minimized');
+  }
+
+  focus(): void {
+    void this.session.then(session => session.tell('Page.bringToFront'));
+  }
+
+  restore(): void {
+    if (this.isMinimized) this.#setState('normal');
+  }
+
+  close(): void {
+    void this.session.then(({ targetId }) => this.#host.send('Target.closeTarget', { targetId }).catch(() => {}));
+  }
+
+  /** Nothing in the browser can show it. */
+  setProgress(): void {}
+
+  /** Runs something that the browser allows only to a page with focus. */
+  async withFocus<Result>(act: (session: Session) => Promise<Result>): Promise<Result> {
+    const session = await this.session;
+    if (this.isFocused) return act(session);
+    this.#hasFocusInName = true;
+    try {
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      return await act(session);
+    } finally {
+      await session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+      this.#hasFocusInName = false;
+    }
+  }
+
+  captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void {
+    this.#captured = combinations;
+    this.#pressed = pressed;
+    void this.session.then(session => {
+      for (const context of session.contexts.values()) this.tellGuard(session, context.id);
+    });
+  }
+
+  /** Tells the guard of one frame which keys to capture. */
+  tellGuard(session: Session, contextId: number): void {
+    if (session.contexts.get(contextId)?.name !== this.#host.guardWorld) return;
+    const keys = this.#captured.map(({ key, control, meta, shift, alt }) => [key, control, meta, shift, alt].join());
+    const expression = `${this.#host.guardReceiver}(${JSON.stringify(keys)})`;
+    void session.tell('Runtime.evaluate', { expression, contextId, silent: true });
+  }
+
+  /** Sends an event to the document that the window shows now, if it is one of the host's. */
+  post(message: { readonly event: string; readonly payload?: unknown }): void {
+    const context = this.#attached && this.mainContext(this.#attached);
+    if (context !== undefined && !this.isDestroyed) this.calls?.send(context, message);
+  }
+
+  /** The world of script in which the host's own page runs, and with it the bridge. */
+  mainContext(session: Session): number | undefined {
+    for (const { id, origin, auxData } of session.contexts.values()) {
+      if (auxData.isDefault && auxData.frameId === session.targetId && origin === this.#host.settings.origin) return id;
+    }
+    return undefined;
+  }
+
+  hear(message: GuardMessage): void {
+    if (message.kind === 'focus' || message.kind === 'blur') {
+      if (this.#hasFocusInName) return;
+      const isFocused = message.kind === 'focus';
+      if (isFocused === this.isFocused) return;
+      this.isFocused = isFocused;
+      if (isFocused) this.emit('focus');
+    } else if (message.kind === 'frame') {
+      void this.readFrame();
+    } else if (message.kind === 'link') {
+      this.options.onLink?.(message.url);
+    } else if (message.kind === 'key') {
+      const { key, control, meta, shift, alt } = message;
+      this.#pressed({ type: 'keyDown', key, control, meta, shift, alt });
+    }
+  }
+
+  /** Reads place, size and state anew and reports what has changed. */
+  async readFrame(): Promise<void> {
+    try {
+      const { targetId } = await this.session;
+      const { windowId, bounds } = await this.#host.send<{ windowId: number; bounds: FrameBounds }>(
+        'Browser.getWindowForTarget',
+        { targetId },
+      );
+      this.#windowId = windowId;
+      const before = this.#frame;
+      this.#frame = bounds;
+      if (bounds.width !== before.width || bounds.height !== before.height) this.emit('resize');
+      else if (bounds.left !== before.left || bounds.top !== before.top) this.emit('move');
+    } catch {
+      // Closed in the meantime.
+    }
+  }
+
+  async setBounds(bounds: Partial<Omit<FrameBounds, 'windowState'>>): Promise<void> {
+    await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds }).catch(() => {});
+    await this.readFrame();
+  }
+
+  #setState(windowState: FrameBounds['windowState']): void {
+    this.#frame = { ...this.#frame, windowState };
+    void this.session.then(() =>
+      this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState } }).catch(() => {}),
+    );
+  }
+
+  /** The window is gone, whoever closed it. */
+  end(): void {
+    if (this.isDestroyed) return;
+    this.emit('closing');
+    this.isDestroyed = true;
+    this.isVisible = false;
+    this.isFocused = false;
+    this.emit('closed');
+  }
+}

@@ -1,0 +1,365 @@
+import type { ChildProcess } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
+import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
+import { type BridgeSettings, type GuardMessage, type PageMessage, PIECE_LENGTH } from '#rarezaz/bridge/wire.ts';
+import type { ProcessEnd, WindowOptions } from '../desktop-shell.ts';
+import type { Addresses, Answer } from './addresses.ts';
+import { BrowserWindow, type WindowHost } from './browser-window.ts';
+import { BrowserConnection, type BrowserEvent } from './connection.ts';
+import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
+import type { PausedRequest, ProtocolEvents, TargetInfo } from './protocol.ts';
+import { Session } from './session.ts';
+
+/** What the browser's owner does with what happens in it. */
+export interface BrowserOwner {
+  /** A page of the host called; the reply goes back to it. */
+  call(window: BrowserWindow, channel: string, request: unknown): Promise<unknown>;
+  windowClosed(window: BrowserWindow): void;
+  pageEnded(window: BrowserWindow, end: ProcessEnd): void;
+  darkModeChanged(isDark: boolean): void;
+  /** The browser has ended although nobody asked it to. */
+  lost(): void;
+}
+
+/** How long a window may take to open before it counts as failed. */
+const OPENING_LIMIT_MS = 20_000;
+
+/** One running browser: opens the host's windows in it, answers what they load, and lets nothing else open. */
+export class Browser implements WindowHost {
+  readonly windows: BrowserWindow[] = [];
+  readonly guardWorld = 'kivo-guard';
+  readonly guardReceiver: string;
+  readonly settings: BridgeSettings;
+
+  readonly #program: BrowserProgram;
+  readonly #addresses: Addresses;
+  readonly #owner: BrowserOwner;
+  readonly #process: ChildProcess;
+  readonly #connection: BrowserConnection;
+  readonly #gone: Promise<void>;
+  readonly #guardSender: string;
+  #isClosing = false;
+
+  /** Every page and every embedded frame with a process of its own, by session. */
+  readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
+  /** The same for pages only, by target: a page's target has the name of its top frame. */
+  readonly #pages = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
+  /** Windows open one after the other, so that whatever else opens meanwhile is known to be unasked for. */
+  #openings: Promise<void> = Promise.resolve();
+  #opening: { readonly key: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
+
+  constructor(program: BrowserProgram, addresses: Addresses, owner: BrowserOwner) {
+    this.#program = program;
+    this.#addresses = addresses;
+    this.#owner = owner;
+    const name = (): string => `_${randomBytes(12).toString('hex')}`;
+    this.#guardSender = name();
+    this.guardReceiver = name();
+    this.settings = {
+      origin: addresses.origin,
+      sender: name(),
+      receiver: name(),
+      bytesMark: `${name()}:`,
+      schemes: [...addresses.schemes.keys()],
+    };
+    this.#process = launchBrowser(program);
+    this.#connection = new BrowserConnection(this.#process, event => this.#hear(event));
+    this.#gone = new Promise(resolve => {
+      this.#process.once('exit', () => resolve());
+      this.#process.once('error', () => resolve());
+    });
+    void this.#gone.then(() => {
+      for (const window of [...this.windows]) this.#windowGone(window);
+      if (!this.#isClosing) owner.lost();
+    });
+  }
+
+  /** Resolves once windows can be opened. */
+  async ready(): Promise<void> {
+    const { origin, isServed, schemes } = this.#addresses;
+    const patterns = [
+      { urlPattern: `${origin}/${isServed ? '~' : ''}*` },
+      ...[...schemes.keys()].map(scheme => ({ urlPattern: `${scheme}:*` })),
+      { urlPattern: '*', resourceType: 'Document' },
+    ];
+    // Unanswered, a request of a page to reach this machine waits for a question that no window shows.
+    const granted = ['loopback-network', 'clipboard-read', 'clipboard-write', 'notifications'];
+    await Promise.all([
+      this.send('Fetch.enable', { patterns }),
+      this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      this.send('Target.setDiscoverTargets', { discover: true }),
+      ...granted.map(name => this.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })),
+    ]);
+  }
+
+  send<Result = unknown>(method: string, params: object): Promise<Result> {
+    return this.#connection.send(method, params);
+  }
+
+  open(options: WindowOptions): BrowserWindow {
+    const window = new BrowserWindow(options, this);
+    const query = new URLSearchParams(options.query).toString();
+    window.address = `${this.#addresses.origin}/${query && `?${query}`}${options.route ? `#${options.route}` : ''}`;
+    this.windows.push(window);
+    this.#openings = this.#openings.then(() => this.#open(window));
+    return window;
+  }
+
+  async #open(window: BrowserWindow): Promise<void> {
+    const { x: left, y: top, width, height } = window.options;
+    const place = left === undefined || top === undefined ? {} : { left, top };
+    const key = randomBytes(12).toString('hex');
+    // Only the host can know this address, so whoever asks for it is the window that the host wanted.
+    const url = `${this.#addresses.origin}/?open=${key}`;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#opening = { key, window, done: resolve };
+    const limit = setTimeout(() => {
+      console.error('[shell] a window did not open');
+      this.#windowGone(window);
+      resolve();
+    }, OPENING_LIMIT_MS);
+    try {
+      const opener = [...this.#pages.values()].find(page => page.window);
+      if (this.#program.isHeadless) {
+        await this.send('Target.createTarget', { url, newWindow: true, width, height, ...place });
+      } else if (opener) {
+        const features = Object.entries({ width, height, ...place }).map(([name, value]) => `${name}=${value}`);
+        await this.#openFrom(opener.session, url, ['popup', 'noopener', ...features].join());
+      } else {
+        openAppWindow(this.#program, url);
+      }
+      await promise;
+      if (!opener && !this.#program.isHeadless) await window.setBounds({ width, height, ...place });
+    } catch (error) {
+      console.error('[shell] a window did not open:', (error as Error).message);
+      this.#windowGone(window);
+    }
+    clearTimeout(limit);
+    this.#opening = undefined;
+    for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
+  }
+
+  /** A window that a page opens has no address bar. It opens from a world that the page's scripts can't reach. */
+  async #openFrom(session: Session, url: string, features: string): Promise<void> {
+    const { executionContextId } = await session.send<{ executionContextId: number }>('Page.createIsolatedWorld', {
+      frameId: session.targetId,
+      worldName: 'kivo-opener',
+    });
+    const expression = `void window.open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
+    await session.evaluate(expression, { contextId: executionContextId, userGesture: true });
+  }
+
+  #hear({ method, params, sessionId }: BrowserEvent): void {
+    const handler = this.#events[method as keyof ProtocolEvents] as
+      | ((params: object, from?: string) => void)
+      | undefined;
+    handler?.(params, sessionId);
+  }
+
+  readonly #events: { [Name in keyof ProtocolEvents]: (params: ProtocolEvents[Name], sessionId: string) => void } = {
+    'Target.attachedToTarget': ({ sessionId, targetInfo }, parent) => this.#attached(sessionId, targetInfo, parent),
+    'Target.detachedFromTarget': ({ sessionId }) => {
+      const { session, window } = this.#sessions.get(sessionId) ?? {};
+      this.#sessions.delete(sessionId);
+      if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
+    },
+    'Target.targetInfoChanged': ({ targetInfo }) => {
+      const window = this.#pages.get(targetInfo.targetId)?.window;
+      if (window && targetInfo.title) window.title = targetInfo.title;
+    },
+    'Target.targetCrashed': ({ targetId, status, errorCode }) => {
+      const { session, window } = this.#pages.get(targetId) ?? {};
+      if (!session || !window) return;
+      const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
+      this.#owner.pageEnded(window, { reason, exitCode: errorCode });
+      void session.tell('Page.reload');
+    },
+    'Fetch.requestPaused': request => void this.#answer(request).catch(() => {}),
+    'Runtime.executionContextCreated': ({ context }, sessionId) => {
+      const { session, window } = this.#sessions.get(sessionId) ?? {};
+      session?.contexts.set(context.id, context);
+      if (session) window?.tellGuard(session, context.id);
+    },
+    'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) =>
+      void this.#sessions.get(sessionId)?.session.contexts.delete(executionContextId),
+    'Runtime.executionContextsCleared': (_params, sessionId) => this.#sessions.get(sessionId)?.session.contexts.clear(),
+    'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
+      const { session, window } = this.#sessions.get(sessionId) ?? {};
+      if (!session || !window) return;
+      if (name === this.#guardSender) {
+        const message = JSON.parse(payload) as GuardMessage;
+        if (message.kind === 'dark') this.#owner.darkModeChanged(message.isDark);
+        else window.hear(message);
+      } else if (executionContextId === window.mainContext(session)) {
+        const message = window.calls?.receive(executionContextId, payload);
+        if (message) void this.#take(window, executionContextId, message);
+      }
+    },
+    'Page.loadEventFired': (_params, sessionId) => this.#sessions.get(sessionId)?.window?.emit('loaded'),
+    'Page.windowOpen': ({ url, userGesture }, sessionId) => {
+      const window = this.#sessions.get(sessionId)?.window;
+      if (userGesture && url && !this.#addresses.isOwn(url)) window?.options.onLink?.(url);
+    },
+  };
+
+  #attached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
+    const session = new Session(this.#connection, sessionId, targetId);
+    if ((type !== 'page' && type !== 'iframe') || url.startsWith('devtools://')) {
+      void session.tell('Runtime.runIfWaitingForDebugger');
+      return;
+    }
+    const entry = { session, window: parent ? this.#sessions.get(parent)?.window : undefined };
+    this.#sessions.set(sessionId, entry);
+    if (type === 'page') this.#pages.set(targetId, entry);
+    this.#prepare(session, type === 'page');
+    if (type === 'page' && !this.#opening) void this.#dismiss(session);
+  }
+
+  /** All of it is on its way before the page goes on, and nothing waits for an answer: a waiting page blocks its opener. */
+  #prepare(session: Session, isPage: boolean): void {
+    const script = (run: (...settings: never) => void, ...settings: readonly unknown[]): string =>
+      `(${run})(...${JSON.stringify(settings)})`;
+    void session.tell('Page.enable');
+    void session.tell('Runtime.enable');
+    if (isPage) {
+      void session.tell('Runtime.addBinding', { name: this.settings.sender });
+      const source = script(installPageBridge, this.settings, PIECE_LENGTH);
+      void session.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+    }
+    void session.tell('Runtime.addBinding', { name: this.#guardSender, executionContextName: this.guardWorld });
+    const source = script(installPageGuard, {
+      origin: this.settings.origin,
+      sender: this.#guardSender,
+      receiver: this.guardReceiver,
+      forDevelopers: this.#addresses.isServed,
+      isMac: process.platform === 'darwin',
+    });
+    void session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: this.guardWorld });
+    void session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    void session.tell('Runtime.runIfWaitingForDebugger');
+  }
+
+  /** Closes a page that the host did not open. It has been let go on before, without which its opener would hang. */
+  async #dismiss({ targetId }: Session): Promise<void> {
+    await this.send('Target.closeTarget', { targetId }).catch(() => {});
+  }
+
+  async #take(window: BrowserWindow, context: number, message: PageMessage): Promise<void> {
+    if ('open' in message) {
+      window.options.onLink?.(message.open);
+    } else if ('files' in message) {
+      const paths = await window.calls?.filePaths(context, message.files, message.count);
+      window.calls?.send(context, { files: message.files, paths: paths ?? [] });
+    } else {
+      const { call, channel, request } = message;
+      try {
+        const reply = await this.#owner.call(window, channel, request);
+        window.calls?.send(context, { call, reply });
+      } catch (error) {
+        const { message: text = 'error', ipc } = error as { message?: string; ipc?: unknown };
+        window.calls?.send(context, { call, error: { message: text, ipc } });
+      }
+    }
+  }
+
+  async #answer(paused: PausedRequest): Promise<void> {
+    const { requestId, frameId, resourceType, request } = paused;
+    const page = this.#pages.get(frameId);
+    if (resourceType === 'Document' && page) return this.#navigate(page, paused);
+    const { url } = request;
+    const address = this.#addresses.schemeAddress(url);
+    if (!address && !this.#addresses.isOwn(url)) return this.#continue(requestId);
+    // A frame with the page's own origin would reach the page's bridge.
+    if (!page) return this.#refuse(requestId);
+    await this.#fulfil(
+      requestId,
+      address
+        ? await this.#addresses.schemeAnswer(address, request.headers.Range ?? request.headers.range)
+        : await this.#addresses.file(url),
+    );
+  }
+
+  /** Decides what a window's own page may load. */
+  async #navigate(page: { readonly session: Session; window: BrowserWindow | undefined }, paused: PausedRequest) {
+    const { requestId, request } = paused;
+    const { url } = request;
+    if (this.#opening && url === `${this.#addresses.origin}/?open=${this.#opening.key}`) {
+      const { window, done } = this.#opening;
+      page.window = window;
+      await this.#fulfil(requestId, { status: 302, headers: { Location: window.address }, body: new Uint8Array() });
+      void window.attach(page.session).then(done);
+      return;
+    }
+    const { window } = page;
+    if (!window) return this.#refuse(requestId);
+    const current = window.address.replace(/#.*/s, '');
+    if (!this.#addresses.isPage(url)) {
+      await this.#refuse(requestId);
+      window.options.onLink?.(url);
+    } else if (url !== current && window.options.mayNavigate?.(url) === false) {
+      await this.#refuse(requestId);
+    } else if (!this.#addresses.isServed) {
+      window.address = url;
+      await this.#fulfil(requestId, await this.#addresses.page(url, window.options.title));
+    } else if (paused.responseStatusCode === undefined) {
+      window.address = url;
+      await this.send('Fetch.continueRequest', { requestId, interceptResponse: true });
+    } else {
+      const given = Object.fromEntries((paused.responseHeaders ?? []).map(({ name, value }) => [name, value]));
+      const responseHeaders = headerList(this.#addresses.responseHeaders(url, given));
+      const { responseStatusCode: responseCode } = paused;
+      await this.send('Fetch.continueResponse', { requestId, responseCode, responseHeaders });
+    }
+  }
+
+  async #continue(requestId: string): Promise<void> {
+    await this.send('Fetch.continueRequest', { requestId });
+  }
+
+  /** The page stays as it is; any other reason would show an error page. */
+  async #refuse(requestId: string): Promise<void> {
+    await this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
+    const responseHeaders = headerList(headers);
+    const content = Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64');
+    await this.send('Fetch.fulfillRequest', { requestId, responseCode: status, responseHeaders, body: content });
+  }
+
+  #windowGone(window: BrowserWindow): void {
+    const index = this.windows.indexOf(window);
+    if (index < 0) return;
+    this.windows.splice(index, 1);
+    window.end();
+    this.#owner.windowClosed(window);
+  }
+
+  /** Closes windows and browser in order, so that the pages' storage is written. */
+  async close(): Promise<void> {
+    this.#isClosing = true;
+    await Promise.all(
+      [...this.#pages.keys()].map(targetId => this.send('Target.closeTarget', { targetId }).catch(() => {})),
+    );
+    void this.send('Browser.close', {}).catch(() => {});
+    const limit = setTimeout(() => this.kill(), 5000);
+    await this.#gone;
+    clearTimeout(limit);
+  }
+
+  /** Ends the browser at once, with all its processes. */
+  kill(): void {
+    this.#isClosing = true;
+    const { pid } = this.#process;
+    try {
+      if (pid !== undefined) process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+    } catch {
+      // It has ended already.
+    }
+  }
+}
+
+function headerList(headers: Readonly<Record<string, string>>): { name: string; value: string }[] {
+  return Object.entries(headers).map(([name, value]) => ({ name, value }));
+}

@@ -1,0 +1,71 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+export interface BrowserProgram {
+  readonly path: string;
+  /** The folder in which the browser keeps what its pages store. */
+  readonly profile: string;
+  readonly isHeadless: boolean;
+}
+
+const quietly = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-domain-reliability',
+  '--disable-breakpad',
+  '--no-pings',
+  '--metrics-recording-only',
+  // These two services have no switch: an address of this machine where nobody listens stands for them.
+  '--gaia-url=http://127.0.0.1:9',
+  '--component-updater=url-source=http://127.0.0.1:9/',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying',
+];
+
+function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    '--class=kivo-rarezaz',
+    // Without it a bar in every window warns of the other switches.
+    '--test-type',
+    ...quietly,
+    ...(isHeadless ? ['--headless'] : []),
+    // The browser refuses to run its sandbox as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+}
+
+/** What can only be chosen before a profile is first used. */
+const preferences = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { enable_spellchecking: false, custom_chrome_frame: false },
+  translate: { enabled: false },
+};
+
+/** Starts the browser without a window. It leaves by itself when this process is gone. */
+export function launchBrowser(program: BrowserProgram): ChildProcess {
+  const file = join(program.profile, 'Default', 'Preferences');
+  if (!existsSync(file)) {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(file, JSON.stringify(preferences));
+  }
+  return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // In a process group of its own: Ctrl+C in a terminal is for the host, which then closes the windows in order.
+    detached: true,
+  });
+}
+
+/** Has the running browser open a window without an address bar, which only a second start of it can ask for. */
+export function openAppWindow(program: BrowserProgram, url: string): void {
+  spawn(program.path, [...programArguments(program), `--app=${url}`], { stdio: 'ignore' }).on('error', () => {});
+}

@@ -1,0 +1,57 @@
+/** The part of the browser's debugging protocol that the shell uses. */
+
+export interface TargetInfo {
+  readonly targetId: string;
+  readonly type: string;
+  readonly title: string;
+  readonly url: string;
+}
+
+export interface ExecutionContext {
+  readonly id: number;
+  readonly origin: string;
+  readonly name: string;
+  readonly auxData: { readonly isDefault: boolean; readonly frameId: string };
+}
+
+export interface PausedRequest {
+  readonly requestId: string;
+  readonly frameId: string;
+  readonly resourceType: string;
+  readonly request: {
+    readonly url: string;
+    readonly method: string;
+    readonly headers: Readonly<Record<string, string>>;
+  };
+  /** Present once the response has arrived. */
+  readonly responseStatusCode?: number;
+  readonly responseHeaders?: readonly { readonly name: string; readonly value: string }[];
+}
+
+export interface FrameBounds {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+  readonly windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+export interface RemoteValue {
+  readonly result: { readonly value?: unknown; readonly objectId?: string };
+  readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } };
+}
+
+/** The events that the shell follows. */
+export interface ProtocolEvents {
+  'Target.attachedToTarget': { readonly sessionId: string; readonly targetInfo: TargetInfo };
+  'Target.detachedFromTarget': { readonly sessionId: string };
+  'Target.targetInfoChanged': { readonly targetInfo: TargetInfo };
+  'Target.targetCrashed': { readonly targetId: string; readonly status: string; readonly errorCode: number };
+  'Fetch.requestPaused': PausedRequest;
+  'Runtime.executionContextCreated': { readonly context: ExecutionContext };
+  'Runtime.executionContextDestroyed': { readonly executionContextId: number };
+  'Runtime.executionContextsCleared': object;
+  'Runtime.bindingCalled': { readonly name: string; readonly payload: string; readonly executionContextId: number };
+  'Page.loadEventFired': object;
+  'Page.windowOpen': { readonly url: string; readonly userGesture: boolean };
+}

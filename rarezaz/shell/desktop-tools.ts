@@ -1,0 +1,75 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+
+/** Programs that start another one may stay with it until it ends: after this time the hand-over counts as done. */
+const HAND_OVER_MS = 3000;
+
+const opener: Readonly<Record<string, readonly [string, ...string[]]>> = {
+  darwin: ['open'],
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+};
+
+/** Gives an address or a path to the program that the person has chosen for it. Rejects when there is none. */
+export async function openWithDesktop(target: string): Promise<void> {
+  const [program, ...args] = opener[process.platform] ?? ['xdg-open'];
+  const opening = run(program, [...args, target]);
+  const { promise: patience, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, HAND_OVER_MS);
+  try {
+    await Promise.race([opening, patience]);
+  } catch (error) {
+    throw new Error(failureText(error));
+  } finally {
+    clearTimeout(timer);
+    opening.catch(() => {});
+  }
+}
+
+export async function revealInFolder(path: string): Promise<void> {
+  if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
+  // Its exit code tells nothing.
+  if (process.platform === 'win32') return void (await run('explorer', [`/select,${path}`]).catch(() => {}));
+  // A comma would end the list's item.
+  const address = pathToFileURL(path).href.replaceAll(',', '%2C');
+  const manager = ['--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'];
+  const call = ['org.freedesktop.FileManager1.ShowItems', `array:string:${address}`, 'string:'];
+  try {
+    await run('dbus-send', ['--session', '--print-reply', ...manager, ...call]);
+  } catch {
+    await openWithDesktop(dirname(path));
+  }
+}
+
+/** Makes `program` the desktop's handler of a scheme. Resolves with whether the desktop took it. */
+export async function registerSchemeHandler(scheme: string, appName: string, program: string): Promise<boolean> {
+  if (process.platform !== 'linux') return false;
+  const data = process.env.XDG_DATA_HOME || join(process.env.HOME ?? '', '.local', 'share');
+  const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${appName}`,
+    `Exec="${program.replace(/["`$\\]/g, '\\$&')}" %u`,
+    'StartupWMClass=kivo-rarezaz',
+    `MimeType=x-scheme-handler/${scheme};`,
+    '',
+  ];
+  try {
+    mkdirSync(join(data, 'applications'), { recursive: true });
+    writeFileSync(join(data, 'applications', file), entry.join('\n'));
+    await run('xdg-mime', ['default', file, `x-scheme-handler/${scheme}`]);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function failureText(error: unknown): string {
+  const { stderr, message } = error as { readonly stderr?: string; readonly message: string };
+  return stderr?.trim() || message;
+}

@@ -1,0 +1,100 @@
+import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { isIP, type LookupFunction } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import type { NetFetchInit } from './desktop-shell.ts';
+
+const REDIRECT_LIMIT = 20;
+
+/**
+ * `fetch` as the host wants it: without credentials and cache. The runtime was started with the system's certificates and
+ * the proxy of the environment.
+ */
+export function netFetch(input: string | URL | Request, init: NetFetchInit = {}): Promise<Response> {
+  const { lookup, ...rest } = init;
+  if (lookup) return fetchWithLookup(new Request(input, rest), lookup);
+  return fetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
+}
+
+/**
+ * Goes straight to the host, without a proxy, since behind one nobody here could know the address. Each redirect is
+ * looked up like the first address.
+ */
+async function fetchWithLookup(first: Request, lookup: LookupFunction): Promise<Response> {
+  const content = first.body ? new Uint8Array(await first.arrayBuffer()) : undefined;
+  let { method } = first;
+  let body = content;
+  const headers = new Headers(first.headers);
+  if (!headers.has('accept-encoding')) headers.set('accept-encoding', 'gzip, deflate, br');
+  let url = new URL(first.url);
+
+  for (let hop = 0; ; hop++) {
+    const reply = await send(url, { method, headers, body, lookup, signal: first.signal });
+    const status = reply.statusCode ?? 0;
+    const { location } = reply.headers;
+    if (![301, 302, 303, 307, 308].includes(status) || !location || first.redirect === 'manual') {
+      return toResponse(reply, url, hop > 0);
+    }
+    reply.destroy();
+    if (first.redirect === 'error' || hop === REDIRECT_LIMIT) {
+      throw new TypeError('fetch failed', { cause: new Error(hop ? 'too many redirects' : 'unexpected redirect') });
+    }
+    const next = new URL(location, url);
+    if (next.protocol !== 'http:' && next.protocol !== 'https:') {
+      throw new TypeError('fetch failed', { cause: new Error(`redirect to ${next.protocol}`) });
+    }
+    if (next.origin !== url.origin) for (const name of ['authorization', 'cookie', 'host']) headers.delete(name);
+    if (status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST') {
+      method = 'GET';
+      body = undefined;
+      for (const name of ['content-type', 'content-length', 'content-encoding']) headers.delete(name);
+    }
+    url = next;
+  }
+}
+
+interface Sending {
+  readonly method: string;
+  readonly headers: Headers;
+  readonly body: Uint8Array | undefined;
+  readonly lookup: LookupFunction;
+  readonly signal: AbortSignal;
+}
+
+async function send(url: URL, { method, headers, body, lookup, signal }: Sending): Promise<IncomingMessage> {
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  try {
+    // A connection to a bare address asks nobody, but the caller may refuse that one too.
+    if (isIP(host)) await new Promise<void>((done, fail) => lookup(host, {}, error => (error ? fail(error) : done())));
+    return await new Promise<IncomingMessage>((resolve, reject) => {
+      const request = url.protocol === 'https:' ? httpsRequest : httpRequest;
+      const options = { method, headers: Object.fromEntries(headers), lookup, signal, agent: false } as const;
+      request(url, options, resolve).on('error', reject).end(body);
+    });
+  } catch (error) {
+    if (signal.aborted) throw signal.reason;
+    throw new TypeError('fetch failed', { cause: error });
+  }
+}
+
+const decoders = { gzip: createGunzip, 'x-gzip': createGunzip, deflate: createInflate, br: createBrotliDecompress };
+
+function toResponse(reply: IncomingMessage, url: URL, redirected: boolean): Response {
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(reply.headersDistinct)) {
+    for (const value of values ?? []) headers.append(name, value);
+  }
+  const encoding = reply.headers['content-encoding']?.toLowerCase() ?? '';
+  const decoder = Object.hasOwn(decoders, encoding) ? decoders[encoding as keyof typeof decoders]() : undefined;
+  if (decoder) void pipeline(reply, decoder).catch(() => {});
+  const status = reply.statusCode ?? 0;
+  const hasBody = ![101, 204, 205, 304].includes(status);
+  const body = hasBody ? (Readable.toWeb(decoder ?? reply) as ReadableStream<Uint8Array>) : null;
+  if (!hasBody) reply.resume();
+  const response = new Response(body, { status, statusText: reply.statusMessage ?? '', headers });
+  // These tell how the response was reached; only the runtime's own `fetch` can set them otherwise.
+  Object.defineProperties(response, { url: { value: url.href }, redirected: { value: redirected } });
+  return response;
+}

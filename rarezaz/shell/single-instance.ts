@@ -1,0 +1,78 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, openSync, rmSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as delay } from 'node:timers/promises';
+
+/** How long the running host may take to listen: it may itself have only just started. */
+const HAND_OVER_LIMIT_MS = 5000;
+
+/**
+ * Makes this process the one host of the folder, and hears the command lines of later starts. When another host has the
+ * folder, that one gets `argv`. Resolves with whether this is the one.
+ */
+export async function takeSingleInstance(
+  folder: string,
+  argv: readonly string[],
+  onSecondStart: (argv: readonly string[]) => void,
+): Promise<boolean> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const address = socketAddress(folder);
+  if (!takeLock(join(folder, 'lock'))) {
+    await handOver(address, argv);
+    return false;
+  }
+  // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.
+  if (process.platform !== 'win32') rmSync(address, { force: true });
+  const server = createServer(socket => {
+    let text = '';
+    socket.setEncoding('utf8').on('data', data => {
+      text += data;
+    });
+    socket.on('error', () => {});
+    socket.on('end', () => {
+      socket.end();
+      onSecondStart(JSON.parse(text));
+    });
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
+  server.unref();
+  return true;
+}
+
+const locks: DatabaseSync[] = [];
+
+/** The system takes this lock back when the process ends, however it ends, which no file of one's own could promise. */
+function takeLock(path: string): boolean {
+  const lock = new DatabaseSync(path);
+  try {
+    lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+    locks.push(lock);
+    return true;
+  } catch {
+    lock.close();
+    return false;
+  }
+}
+
+async function handOver(address: string, argv: readonly string[]): Promise<void> {
+  for (const start = Date.now(); Date.now() - start < HAND_OVER_LIMIT_MS; await delay(50)) {
+    const isTaken = await new Promise<boolean>(resolve => {
+      const socket = connect(address, () => socket.end(JSON.stringify(argv)));
+      socket.on('error', () => resolve(false));
+      socket.on('close', failed => resolve(!failed)).resume();
+    });
+    if (isTaken) return;
+  }
+}
+
+function socketAddress(folder: string): string {
+  if (process.platform === 'win32') {
+    return `\\\\.\\pipe\\kivo-rarezaz-${createHash('sha256').update(folder).digest('hex')}`;
+  }
+  const path = join(folder, 'socket');
+  if (path.length < 100 || process.platform !== 'linux') return path;
+  // A socket's address has room for about 100 characters: a long one goes by way of its folder, which stays open for it.
+  return `/proc/self/fd/${openSync(folder, 'r')}/socket`;
+}
