@@ -1,6 +1,16 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
+import {
+  rarezazClipboardRead,
+  rarezazClipboardWrite,
+  rarezazFsList,
+  rarezazFsRead,
+  rarezazFsWrite,
+  rarezazNotify,
+  rarezazPick,
+  rarezazShellOpen,
+} from './platform/rarezaz.ts';
 import { serviceOnly } from './platform/service-only.ts';
 
 const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
@@ -8,6 +18,14 @@ const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
   'platform.ai.generateImage': serviceOnly('platform.ai.generateImage', 'Generate an image with AI.'),
   'platform.notify.owner': serviceOnly('platform.notify.owner', "E-mail the app's owner from a scheduled run."),
+  'platform.rarezaz.fs.read': rarezazFsRead,
+  'platform.rarezaz.fs.list': rarezazFsList,
+  'platform.rarezaz.fs.write': rarezazFsWrite,
+  'platform.rarezaz.pick': rarezazPick,
+  'platform.rarezaz.clipboard.read': rarezazClipboardRead,
+  'platform.rarezaz.clipboard.write': rarezazClipboardWrite,
+  'platform.rarezaz.shell.open': rarezazShellOpen,
+  'platform.rarezaz.notify': rarezazNotify,
 };
 
 export const PLATFORM_OPERATIONS: readonly OperationDefinition[] = PLATFORM_OPERATION_FACTS.flatMap(facts => {
