@@ -233,6 +233,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   // Addresses and the network
 
+  get pageOrigin(): string {
+    return this.#addresses.origin;
+  }
+
   registerScheme(scheme: string): void {
     if (this.#browser) throw new Error('Schemes are registered before the shell is ready');
     this.#addresses.schemes.set(scheme, undefined);

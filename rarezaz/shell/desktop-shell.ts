@@ -53,6 +53,8 @@ export interface DesktopShell extends Events<ShellEvents> {
 
   // Addresses and the network
 
+  /** Where the host's own page, and nothing else, comes from. */
+  readonly pageOrigin: string;
   /** Declares a scheme of the host's own that pages may show, fetch and stream. Must be called before the shell is ready. */
   registerScheme(scheme: string): void;
   /**

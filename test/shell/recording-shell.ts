@@ -56,6 +56,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   readonly systemVersion = '12.3.4';
   readonly locale = 'en-US';
   readonly preferredSystemLanguages: readonly string[];
+  readonly pageOrigin = 'https://host.invalid';
   isReady = false;
   isDarkMode = false;
   accentColor: string | null = null;

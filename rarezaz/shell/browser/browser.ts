@@ -22,6 +22,9 @@ export interface BrowserOwner {
   lost(): void;
 }
 
+/** A page that crashes as soon as it is loaded must not keep the machine busy. */
+const RELOAD_PAUSE_MS = 60_000;
+
 /** How long a window may take to open before it counts as failed. */
 const OPENING_LIMIT_MS = 20_000;
 
@@ -39,6 +42,8 @@ export class Browser implements WindowHost {
   readonly #connection: BrowserConnection;
   readonly #gone: Promise<void>;
   readonly #guardSender: string;
+  /** When a window's page was last loaded again after a crash. */
+  readonly #reloads = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
 
   /** Every page and every embedded frame with a process of its own, by session. */
@@ -173,7 +178,9 @@ export class Browser implements WindowHost {
       if (!session || !window) return;
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
       this.#owner.pageEnded(window, { reason, exitCode: errorCode });
-      void session.tell('Page.reload');
+      const wait = Math.max(0, (this.#reloads.get(window) ?? -RELOAD_PAUSE_MS) + RELOAD_PAUSE_MS - performance.now());
+      this.#reloads.set(window, performance.now() + wait);
+      setTimeout(() => void session.tell('Page.reload'), wait).unref();
     },
     'Fetch.requestPaused': request => void this.#answer(request).catch(() => {}),
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
