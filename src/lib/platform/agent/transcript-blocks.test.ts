@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import {
+  answerQuestionBlock,
+  appendQuestionBlock,
+  appendTextBlock,
+  appendThinkingBlock,
+  appendToolBlock,
+  finalTextOf,
+  markLastToolError,
+  setLastToolResult,
+  type TranscriptBlock,
+} from './transcript-blocks.ts';
+
+test('a stretch grows while it goes on, and a new one starts a new block', () => {
+  let blocks: readonly TranscriptBlock[] = [];
+  for (const text of ['Hel', 'Hello', '', 'World']) blocks = appendTextBlock(blocks, text);
+  blocks = appendThinkingBlock(blocks, 'World again');
+  const before = blocks;
+  expect(appendTextBlock(blocks, '')).toBe(before);
+  expect(blocks).toEqual([
+    { kind: 'text', text: 'Hello' },
+    { kind: 'text', text: 'World' },
+    { kind: 'thinking', text: 'World again' },
+  ]);
+  expect([finalTextOf(blocks), finalTextOf([])]).toEqual(['World', '']);
+});
+
+test('results and failures belong to the last tool call, whatever follows it', () => {
+  const call = appendTextBlock(appendToolBlock(appendToolBlock([], { name: 'a' }), { name: 'b' }), 'x');
+  expect(setLastToolResult(call, 1, false)[1]).toEqual({ kind: 'tool', name: 'b', result: 1 });
+  expect(markLastToolError(call)[1]).toEqual({ kind: 'tool', name: 'b', isError: true });
+  expect(setLastToolResult(call, 1, true)[1]).toEqual({ kind: 'tool', name: 'b', result: 1, isError: true });
+  expect(call[1]).toEqual({ kind: 'tool', name: 'b' });
+  expect(markLastToolError([])).toEqual([]);
+});
+
+test('an answer finds its question', () => {
+  const question = (questionId: string) => ({ questionId, questions: [{ question: 'Colour?' }] });
+  const asked = appendQuestionBlock(appendQuestionBlock([], question('1')), question('2'));
+  const answers = { 'Colour?': 'Blue' };
+  expect(answerQuestionBlock(asked, '1', answers)).toEqual([
+    { kind: 'question', ...question('1'), status: 'answered', answers },
+    { kind: 'question', ...question('2'), status: 'pending' },
+  ]);
+});
