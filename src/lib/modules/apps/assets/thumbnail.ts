@@ -1,0 +1,21 @@
+import { getKivoCloudflareEnv } from '#infra/cloud-env.ts';
+
+const THUMB_MAX_EDGE = 128;
+const THUMB_WEBP_QUALITY = 80;
+const THUMB_MIMES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
+
+/** A small WebP picture of an image, or nothing: a thumbnail is a convenience that may be missing. */
+export async function generateThumbnail(bytes: Uint8Array, mimeType: string | null): Promise<Uint8Array | undefined> {
+  if (!THUMB_MIMES.includes((mimeType ?? '').toLowerCase()) || getKivoCloudflareEnv()) return undefined;
+  try {
+    // The image library has native code that not every machine can load.
+    const { default: sharp } = await import('sharp');
+    return await sharp(bytes, { failOn: 'error' })
+      .autoOrient()
+      .resize(THUMB_MAX_EDGE, THUMB_MAX_EDGE, { fit: 'inside', withoutEnlargement: true })
+      .webp({ quality: THUMB_WEBP_QUALITY })
+      .toBuffer();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,39 @@
+import { eq } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { apps, files } from '#infra/db/schema.ts';
+import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
+import { type AssetContent, readAssetBytes } from '../assets/service.ts';
+
+/** A file that the service made for an app, such as a generated picture. */
+export type ServiceFile = Omit<AssetContent, 'size'>;
+
+/** Asks the service for a file; null when it has none of that id. */
+export type FetchServiceFile = (appId: string, fileId: string) => Promise<ServiceFile | null>;
+
+/** A file of an app, as its pages may show it. One that only the service has is fetched once and then kept. */
+export async function readViewableFile(
+  appId: string,
+  fileId: string,
+  fetchServiceFile?: FetchServiceFile,
+): Promise<ServiceFile | null> {
+  const row = await db
+    .select({ appId: files.appId, deletedAt: files.deletedAt })
+    .from(files)
+    .where(eq(files.id, fileId))
+    .get();
+  if (row) return row.appId === appId && row.deletedAt === null ? readAssetBytes(fileId) : null;
+  const fetched = await fetchServiceFile?.(appId, fileId);
+  if (!fetched) return null;
+  // Shown all the same when there is no room to keep it.
+  await keep(appId, fileId, fetched).catch(error => console.warn(`[kivo-asset] keeping ${fileId} failed:`, error));
+  return fetched;
+}
+
+async function keep(appId: string, id: string, { bytes, mimeType, name }: ServiceFile): Promise<void> {
+  const app = await db.select({ ownerId: apps.ownerId }).from(apps).where(eq(apps.id, appId)).get();
+  if (!app) return;
+  const object = { tenantId: app.ownerId, objectId: id, bytes, contentType: mimeType ?? undefined };
+  const { locator: path } = await getPrivateObjectStore().put(object);
+  const row = { id, appId, ownerId: app.ownerId, name, mimeType, size: bytes.byteLength, path, createdAt: new Date() };
+  await db.insert(files).values(row).onConflictDoNothing();
+}
