@@ -60,7 +60,7 @@ const ARCHETYPES: Readonly<Record<RarezazArchetypeId, Omit<RarezazArchetype, 'id
         id: 'grid',
         summary: 'For pictures and other items that are told apart by how they look',
         layout:
-          '- A `List` with `columns: 4` and `gap: "sm"` of `Card` nodes with square covers and a title; a click fills the inspector, dropped files add new items through a `FileDropZone`.',
+          '- A `List` with `columns: 4` and `gap: "sm"` of `Card` nodes with square covers and a title; a click fills the inspector, dropped files add new items through a `DropZone`.',
       },
     ],
   },
@@ -184,7 +184,7 @@ const ARCHETYPES: Readonly<Record<RarezazArchetypeId, Omit<RarezazArchetype, 'id
       'converter, generator, resize images, rename files, merge tables, summarise texts, make a plan; 转换/生成/批量处理/合并/压缩/总结/改名',
     layout: lines(
       'transform — what goes in, one button, what comes out (every arrangement):',
-      '- Take files through a `FileDropZone` as well as through a dialog, and name what was taken.',
+      '- Take files through a `DropZone` as well as through a dialog, and name what was taken.',
       '- Never overwrite an original: write beside it or ask where to, then offer to show the result in its folder.',
       '- Show progress for everything that takes longer than a second, and keep the settings for next time.',
     ),

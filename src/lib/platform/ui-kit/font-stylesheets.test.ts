@@ -1,0 +1,54 @@
+import type { createElement, ReactNode } from 'react';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openTestPage, type TestPage } from '#test/page.ts';
+import type { FontStylesheets, FontStylesheetsProps } from './font-stylesheets.tsx';
+
+declare const window: {
+  tested: {
+    createElement: typeof createElement;
+    draw: (node: ReactNode) => void;
+    FontStylesheets: typeof FontStylesheets;
+  };
+};
+
+let opened: TestPage;
+const requested: string[] = [];
+
+beforeAll(async () => {
+  opened = await openTestPage(new URL('font-stylesheets.tsx', import.meta.url).pathname);
+  await opened.page.route('https://fonts.test/**', route => {
+    const { pathname } = new URL(route.request().url());
+    requested.push(pathname);
+    return pathname === '/missing' ? route.abort() : route.fulfill({ contentType: 'text/css', body: '' });
+  });
+});
+afterAll(() => opened.close());
+
+/** Draws one instance for each entry. */
+function show(...fonts: FontStylesheetsProps[]): Promise<void> {
+  return opened.page.evaluate(fonts => {
+    const { createElement, draw, FontStylesheets } = window.tested;
+    draw(fonts.map((font, key) => createElement(FontStylesheets, { ...font, key })));
+  }, fonts);
+}
+
+const links = () =>
+  opened.page.$$eval('head link', found =>
+    found.map(link => ['rel', 'href', 'media'].map(name => link.getAttribute(name)).join(' ')),
+  );
+
+test('fonts load without holding up the page and leave with their element', async () => {
+  const origin = 'https://fonts.test';
+  const lora = { cssUrls: [`${origin}/lora`, `${origin}/missing`], preconnect: [origin] };
+  const playfair = { cssUrls: [`${origin}/playfair`], preconnect: [] };
+  const loraLinks = [`preconnect ${origin} `, `stylesheet ${origin}/lora all`, `stylesheet ${origin}/missing print`];
+  const playfairLink = `stylesheet ${origin}/playfair all`;
+
+  await show(lora, playfair);
+  await expect.poll(links).toEqual([...loraLinks, playfairLink]);
+  await show(lora, playfair, playfair);
+  await expect.poll(links).toEqual([...loraLinks, playfairLink, playfairLink]);
+  expect(requested.filter(path => path !== '/playfair')).toEqual(['/lora', '/missing']);
+  await show(playfair, playfair, { cssUrls: [], preconnect: [origin] });
+  await expect.poll(links).toEqual([playfairLink, playfairLink]);
+});

@@ -1,0 +1,54 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build, type Rollup } from 'vite';
+
+export interface TestPage {
+  readonly page: Page;
+  close(): Promise<void>;
+}
+
+/**
+ * Opens an empty page of the real browser in which `window.tested` holds the exports of a module, and beside them
+ * React's `createElement` and `draw`, which draws a node in place of the one before.
+ */
+export async function openTestPage(module: string): Promise<TestPage> {
+  const [script, browser] = await Promise.all([bundle(module), startBrowser()]);
+  const page = await browser.newPage();
+  await page.setContent('<!doctype html><div id="root"></div>');
+  await page.addScriptTag({ content: script });
+  return { page, close: () => browser.close() };
+}
+
+function startBrowser(): Promise<Browser> {
+  const executablePath = process.env.KIVO_BROWSER ?? '/usr/bin/chromium';
+  // The browser refuses to run its sandbox as root.
+  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
+}
+
+async function bundle(module: string): Promise<string> {
+  const entry = 'virtual:tested';
+  const result = await build({
+    configFile: false,
+    logLevel: 'warn',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      write: false,
+      minify: false,
+      rollupOptions: { input: entry, output: { format: 'iife', name: 'tested' }, preserveEntrySignatures: 'strict' },
+    },
+    plugins: [
+      {
+        name: entry,
+        resolveId: id => (id === entry ? id : undefined),
+        load: id =>
+          id === entry
+            ? `export * from ${JSON.stringify(module)};
+               export { createElement } from 'react';
+               import { createRoot } from 'react-dom/client';
+               const root = createRoot(document.getElementById('root'));
+               export const draw = node => root.render(node);`
+            : undefined,
+      },
+    ],
+  });
+  return (result as Rollup.RollupOutput).output[0].code;
+}
