@@ -8,6 +8,9 @@ import type { NetFetchInit } from './desktop-shell.ts';
 
 const REDIRECT_LIMIT = 20;
 
+// The host puts its own `fetch`, which leads here, in the place of the runtime's.
+const runtimeFetch = fetch;
+
 /**
  * `fetch` as the host wants it: without credentials and cache. The runtime was started with the system's certificates and
  * the proxy of the environment.
@@ -15,7 +18,7 @@ const REDIRECT_LIMIT = 20;
 export function netFetch(input: string | URL | Request, init: NetFetchInit = {}): Promise<Response> {
   const { lookup, ...rest } = init;
   if (lookup) return fetchWithLookup(new Request(input, rest), lookup);
-  return fetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
+  return runtimeFetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
 }
 
 /**

@@ -43,6 +43,9 @@ export interface RecordingOptions {
   readonly fetch?: typeof fetch;
 }
 
+// Taken before a host under test puts its own in this place.
+const runtimeFetch = fetch;
+
 /**
  * A desktop without a screen, for tests of the host: everything the host does to it stays here as an object to look at,
  * and the tests play the person and the system.
@@ -269,7 +272,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 
   netFetch(input: string | URL | Request, { lookup: _, ...init }: NetFetchInit = {}): Promise<Response> {
-    return (this.#options.fetch ?? fetch)(input, init);
+    return (this.#options.fetch ?? runtimeFetch)(input, init);
   }
 
   async showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {

@@ -1,4 +1,5 @@
 import { fieldAt, ownField } from '../dsl/records.ts';
+import { readRefusal, refusedTurn } from './service-refusal.ts';
 import { readAgentEvents, readAiFrames } from './text-stream.ts';
 import { type AgentStreamItem, type RuntimeTransport, type StoredFile, TransportError } from './transport.ts';
 
@@ -78,28 +79,12 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
 export const browserRuntimeTransport = createBrowserTransport((...request) => fetch(...request));
 
 async function refusal(response: Response, fallback: string): Promise<TransportError> {
-  const body: unknown = await response.json().catch(() => undefined);
-  const [error, code] = [fieldAt(body, 'error'), fieldAt(body, 'code')];
-  return new TransportError(typeof error === 'string' ? error : fallback, {
-    status: response.status,
-    code: typeof code === 'string' ? code : undefined,
-  });
+  const { error = fallback, code } = await readRefusal(response);
+  return new TransportError(error, { status: response.status, code });
 }
 
 async function* agentEvents(response: Response): AsyncGenerator<AgentStreamItem> {
-  const failed = (message: string): AgentStreamItem => ({ ev: { type: 'error', message }, seq: null });
-  if (!response.ok) yield failed(await refusalText(response));
-  else if (!response.body) yield failed('No response body');
+  if (!response.ok) yield { ev: await refusedTurn(response), seq: null };
+  else if (!response.body) yield { ev: { type: 'error', message: 'No response body' }, seq: null };
   else yield* readAgentEvents(response.body);
-}
-
-async function refusalText(response: Response): Promise<string> {
-  const status = `HTTP ${response.status}`;
-  try {
-    const body: unknown = await response.json();
-    const error = fieldAt(body, 'error');
-    return typeof error === 'string' && error !== '' ? error : `${status} ${JSON.stringify(body)}`;
-  } catch {
-    return status;
-  }
 }

@@ -21,7 +21,8 @@ export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
   }
 }
 
-function toAiFrame(frame: unknown): AiStreamFrame | undefined {
+/** The frame that a piece of data of an AI text stands for, if any. */
+export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
   const [kind, text] = [fieldAt(frame, 't'), fieldAt(frame, 'text')];
   if (kind === 'delta' && typeof text === 'string') return { t: 'delta', text };
   if (kind === 'error') {
@@ -36,7 +37,7 @@ function toAiFrame(frame: unknown): AiStreamFrame | undefined {
 }
 
 /** The pieces of a streamed text that a separator closes. A last piece that nothing closes may be cut off: it is dropped. */
-async function* piecesOf(body: Body, separator: string): AsyncGenerator<string> {
+export async function* piecesOf(body: Body, separator: string): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let rest = '';
   for await (const chunk of body) {
@@ -55,9 +56,9 @@ const fieldOf = (lines: string[], field: string): string | undefined =>
 const toNumber = (text: string | undefined): number | null =>
   text && Number.isFinite(Number(text)) ? Number(text) : null;
 
-function parseJson(text: string | undefined): unknown {
+export function parseJson(text: string | undefined): unknown {
   try {
-    return text && JSON.parse(text);
+    return text ? JSON.parse(text) : undefined;
   } catch {
     return undefined;
   }

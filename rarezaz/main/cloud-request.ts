@@ -1,0 +1,20 @@
+/** One request to the service, as a row of its endpoints describes it. */
+export interface CloudRequest {
+  readonly path: string;
+  readonly method?: 'POST' | 'DELETE';
+  readonly body?: string;
+}
+
+export const get = (path: string, query?: Readonly<Record<string, string>>): CloudRequest => ({
+  path: query ? `${path}?${new URLSearchParams(query)}` : path,
+});
+
+export const post = (path: string, body: unknown): CloudRequest => ({
+  path,
+  method: 'POST',
+  body: JSON.stringify(body),
+});
+
+/** Puts each value in as one segment of the path, whatever characters it holds. */
+export const route = (template: TemplateStringsArray, ...segments: readonly string[]): string =>
+  String.raw(template, ...segments.map(encodeURIComponent));
