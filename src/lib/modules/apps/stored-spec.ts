@@ -1,5 +1,5 @@
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import { BoundedCache } from '#platform/dsl/expression/bounded-cache.ts';
+import { BoundedCache } from '#platform/dsl/bounded-cache.ts';
 import { parseStoredAppSpec } from '#platform/dsl/load-spec.ts';
 
 // Every operation call of an app loads its document, so the last few stay parsed, by their stored text.
