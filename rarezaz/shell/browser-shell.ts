@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { netFetch } from '#infra/net-fetch.ts';
 import { Addresses, type PageSource } from './browser/addresses.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
@@ -9,7 +10,6 @@ import type {
   CallHandler,
   DesktopShell,
   MessageBoxOptions,
-  NetFetchInit,
   OpenDialogOptions,
   PathName,
   ProcessEnd,
@@ -23,7 +23,6 @@ import type {
 import { openWithDesktop, registerSchemeHandler, revealInFolder } from './desktop-tools.ts';
 import { showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
 import { Emitter } from './emitter.ts';
-import { netFetch } from './net-fetch.ts';
 import { takeSingleInstance } from './single-instance.ts';
 import { systemIsDark, systemLanguages, systemPath, systemVersion } from './system.ts';
 
@@ -251,7 +250,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.#addresses.responseHeaders = hook;
   }
 
-  netFetch(input: string | URL | Request, init?: NetFetchInit): Promise<Response> {
+  netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     return netFetch(input, init);
   }
 

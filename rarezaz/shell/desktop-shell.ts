@@ -3,7 +3,6 @@
  * differ from desktop to desktop. A piece that a desktop can't offer is absent (`undefined`), so that the compiler asks
  * every caller what it does without.
  */
-import type { LookupFunction } from 'node:net';
 import type { ChildProcess, ChildProcessOptions } from './child-process.ts';
 
 export interface DesktopShell extends Events<ShellEvents> {
@@ -65,7 +64,7 @@ export interface DesktopShell extends Events<ShellEvents> {
   /** Sees address and headers of every document and of all that belongs to the host's pages; returns the headers to use. */
   setResponseHeaders(hook: ResponseHeaderHook): void;
   /** `fetch` with the system's proxy and certificates, without credentials and cache unless asked for. */
-  netFetch(input: string | URL | Request, init?: NetFetchInit): Promise<Response>;
+  netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
 
   // Dialogs and hand-over to the desktop
 
@@ -258,11 +257,6 @@ export type ResponseHeaderHook = (
   url: string,
   headers: Readonly<Record<string, string>>,
 ) => Readonly<Record<string, string>>;
-
-export interface NetFetchInit extends RequestInit {
-  /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */
-  readonly lookup?: LookupFunction;
-}
 
 // Dialogs
 

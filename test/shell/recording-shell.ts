@@ -7,7 +7,6 @@ import type {
   Menu,
   MenuItem,
   MessageBoxOptions,
-  NetFetchInit,
   OpenDialogOptions,
   PathName,
   ResponseHeaderHook,
@@ -271,7 +270,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     return this.#responseHeaders(url, headers);
   }
 
-  netFetch(input: string | URL | Request, { lookup: _, ...init }: NetFetchInit = {}): Promise<Response> {
+  netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     return (this.#options.fetch ?? runtimeFetch)(input, init);
   }
 

@@ -4,9 +4,21 @@ import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import type { NetFetchInit } from './desktop-shell.ts';
+
+export interface NetFetchInit extends RequestInit {
+  /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */
+  readonly lookup?: LookupFunction;
+  /** Sees each redirect before it is followed: may take headers away, and refuses it by throwing. Needs `lookup`. */
+  readonly onRedirect?: (redirect: { readonly from: URL; readonly to: URL; readonly headers: Headers }) => void;
+}
 
 const REDIRECT_LIMIT = 20;
+/** What the runtime's own `fetch` adds. Some services refuse requests that don't say who asks. */
+const USUAL_HEADERS = [
+  ['accept', '*/*'],
+  ['accept-encoding', 'gzip, deflate, br'],
+  ['user-agent', 'node'],
+] as const;
 
 // The host puts its own `fetch`, which leads here, in the place of the runtime's.
 const runtimeFetch = fetch;
@@ -16,8 +28,8 @@ const runtimeFetch = fetch;
  * the proxy of the environment.
  */
 export function netFetch(input: string | URL | Request, init: NetFetchInit = {}): Promise<Response> {
-  const { lookup, ...rest } = init;
-  if (lookup) return fetchWithLookup(new Request(input, rest), lookup);
+  const { lookup, onRedirect, ...rest } = init;
+  if (lookup) return fetchWithLookup(new Request(input, rest), lookup, onRedirect);
   return runtimeFetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
 }
 
@@ -25,12 +37,16 @@ export function netFetch(input: string | URL | Request, init: NetFetchInit = {})
  * Goes straight to the host, without a proxy, since behind one nobody here could know the address. Each redirect is
  * looked up like the first address.
  */
-async function fetchWithLookup(first: Request, lookup: LookupFunction): Promise<Response> {
+async function fetchWithLookup(
+  first: Request,
+  lookup: LookupFunction,
+  onRedirect: NetFetchInit['onRedirect'],
+): Promise<Response> {
   const content = first.body ? new Uint8Array(await first.arrayBuffer()) : undefined;
   let { method } = first;
   let body = content;
   const headers = new Headers(first.headers);
-  if (!headers.has('accept-encoding')) headers.set('accept-encoding', 'gzip, deflate, br');
+  for (const [name, value] of USUAL_HEADERS) if (!headers.has(name)) headers.set(name, value);
   let url = new URL(first.url);
 
   for (let hop = 0; ; hop++) {
@@ -45,6 +61,7 @@ async function fetchWithLookup(first: Request, lookup: LookupFunction): Promise<
       throw new TypeError('fetch failed', { cause: new Error(hop ? 'too many redirects' : 'unexpected redirect') });
     }
     const next = new URL(location, url);
+    onRedirect?.({ from: url, to: next, headers });
     if (next.protocol !== 'http:' && next.protocol !== 'https:') {
       throw new TypeError('fetch failed', { cause: new Error(`redirect to ${next.protocol}`) });
     }
@@ -73,7 +90,9 @@ async function send(url: URL, { method, headers, body, lookup, signal }: Sending
     if (isIP(host)) await new Promise<void>((done, fail) => lookup(host, {}, error => (error ? fail(error) : done())));
     return await new Promise<IncomingMessage>((resolve, reject) => {
       const request = url.protocol === 'https:' ? httpsRequest : httpRequest;
-      const options = { method, headers: Object.fromEntries(headers), lookup, signal, agent: false } as const;
+      // Node frames the body by itself only for the methods that usually have one.
+      const length = body && { 'content-length': body.length };
+      const options = { method, headers: { ...Object.fromEntries(headers), ...length }, lookup, signal, agent: false };
       request(url, options, resolve).on('error', reject).end(body);
     });
   } catch (error) {
