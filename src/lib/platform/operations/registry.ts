@@ -1,6 +1,7 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
+import { httpRequest } from './platform/http.ts';
 import {
   rarezazClipboardRead,
   rarezazClipboardWrite,
@@ -14,6 +15,7 @@ import {
 import { serviceOnly } from './platform/service-only.ts';
 
 const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
+  'platform.http.request': httpRequest,
   'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
   'platform.ai.generateImage': serviceOnly('platform.ai.generateImage', 'Generate an image with AI.'),

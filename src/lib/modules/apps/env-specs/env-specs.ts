@@ -1,0 +1,134 @@
+// What an app's code may use of the world around it. Only outbound requests act on it here; the service's sandbox takes
+// the rest.
+import { createHash, randomUUID } from 'node:crypto';
+import { and, eq } from 'drizzle-orm';
+import { db } from '#infra/db/db.ts';
+import { envSpecs } from '#infra/db/schema.ts';
+import { getCurrentVersion } from '../versions.ts';
+
+export interface EnvSpec {
+  /** What the environment's image is built from. */
+  readonly image: {
+    readonly baseKey: string;
+    readonly baseDigest: string;
+    /** Script that is run when the image is built. */
+    readonly setup: string;
+  };
+  /** Rules of the running environment. */
+  readonly runtime: {
+    readonly network: NetworkPolicy;
+    readonly binaryAllowlist: readonly string[];
+    readonly mounts: {
+      readonly workspace: { readonly persistent: boolean };
+      readonly tmp: { readonly sizeMb: number };
+    };
+    readonly limits: {
+      readonly cpu: number;
+      readonly memory: string;
+      readonly pids: number;
+      readonly walltimeSec: number;
+    };
+    readonly lifecycle: { readonly startOnAppOpen: boolean };
+    /** The secrets that the app may have sent in headers. */
+    readonly secretsRefs: readonly string[];
+  };
+}
+
+export type NetworkPolicy =
+  { readonly mode: 'none' | 'open' } | { readonly mode: 'allowlist'; readonly allowlist: readonly string[] };
+
+export type EnvSpecRow = typeof envSpecs.$inferSelect;
+
+export const DEFAULT_BASE_KEY = 'node20';
+const DEFAULT_BASE_DIGEST = 'cloudflare-sandbox-runner';
+
+const resolveBaseDigest = () => process.env.KIVO_BASE_DIGEST ?? DEFAULT_BASE_DIGEST;
+
+/** The app's environment: that of its newest version, or the default one, which is stored on first use. */
+export async function getCurrentEnvSpec(tenantId: string, appId: string): Promise<{ row: EnvSpecRow; spec: EnvSpec }> {
+  const envSpecId = (await getCurrentVersion(tenantId, appId))?.envSpecId;
+  const chosen = envSpecId ? await getEnvSpecById(tenantId, envSpecId) : null;
+  const row = chosen ?? (await ensureDefaultEnvSpec(tenantId, appId));
+  return { row, spec: rowToSpec(row) };
+}
+
+export async function getEnvSpecById(tenantId: string, envSpecId: string): Promise<EnvSpecRow | null> {
+  const found = db
+    .select()
+    .from(envSpecs)
+    .where(and(eq(envSpecs.id, envSpecId), eq(envSpecs.ownerId, tenantId)));
+  return (await found.get()) ?? null;
+}
+
+export async function ensureDefaultEnvSpec(tenantId: string, appId: string): Promise<EnvSpecRow> {
+  return upsertEnvSpec({ tenantId, appId, spec: defaultEnvSpec() });
+}
+
+export function defaultEnvSpec(): EnvSpec {
+  return {
+    image: { baseKey: DEFAULT_BASE_KEY, baseDigest: resolveBaseDigest(), setup: '' },
+    runtime: {
+      network: { mode: 'open' },
+      binaryAllowlist: [],
+      mounts: { workspace: { persistent: true }, tmp: { sizeMb: 64 } },
+      limits: { cpu: 1, memory: '512m', pids: 256, walltimeSec: 30 },
+      lifecycle: { startOnAppOpen: false },
+      secretsRefs: [],
+    },
+  };
+}
+
+interface EnvSpecToStore {
+  readonly tenantId: string;
+  readonly appId: string;
+  readonly spec: EnvSpec;
+}
+
+/** The app's row for the specification's image. A row that is there already stays as it is, its runtime rules too. */
+export async function upsertEnvSpec({ tenantId, appId, spec }: EnvSpecToStore): Promise<EnvSpecRow> {
+  const specHash = computeSpecHash(spec);
+  const find = () =>
+    db
+      .select()
+      .from(envSpecs)
+      .where(and(eq(envSpecs.appId, appId), eq(envSpecs.specHash, specHash)))
+      .get();
+  const known = await find();
+  if (known) return known;
+  const now = new Date();
+  await db
+    .insert(envSpecs)
+    .values({
+      id: randomUUID(),
+      ownerId: tenantId,
+      appId,
+      specHash,
+      ...spec.image,
+      ...spec.runtime,
+      createdAt: now,
+      updatedAt: now,
+    })
+    .onConflictDoNothing({ target: [envSpecs.appId, envSpecs.specHash] });
+  // Another call may have stored it in the meantime.
+  return (await find()) as EnvSpecRow;
+}
+
+export function rowToSpec(row: EnvSpecRow): EnvSpec {
+  const { baseKey, baseDigest, setup, network, binaryAllowlist, mounts, limits, lifecycle, secretsRefs } = row;
+  const runtime = { network, binaryAllowlist, mounts, limits, lifecycle, secretsRefs } as EnvSpec['runtime'];
+  return { image: { baseKey, baseDigest, setup }, runtime };
+}
+
+/** Names the image that a specification leads to: equal hashes, equal images. */
+export function computeSpecHash(spec: EnvSpec): string {
+  const image = { baseDigest: resolveBaseDigest(), setup: spec.image.setup };
+  return createHash('sha256').update(canonicalStringify(image)).digest('hex');
+}
+
+/** JSON whose text doesn't depend on the order in which keys were set. */
+export function canonicalStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(canonicalStringify).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value);
+  const members = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+  return `{${members.map(([key, member]) => `${JSON.stringify(key)}:${canonicalStringify(member)}`).join(',')}}`;
+}
