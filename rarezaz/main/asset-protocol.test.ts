@@ -8,7 +8,7 @@ import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
 import type { SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
-import { installAssetProtocol } from './asset-protocol.ts';
+import { assetHandler } from './asset-protocol.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let handler: SchemeHandler;
@@ -19,7 +19,7 @@ beforeEach(async () => {
   await addApp('my app', 'owner');
   await addApp('other', 'owner');
   fromService.mockReset().mockResolvedValue(null);
-  installAssetProtocol({ handleScheme: (_, handle) => (handler = handle) }, fromService);
+  handler = assetHandler(fromService);
 });
 afterEach(() => data.close());
 

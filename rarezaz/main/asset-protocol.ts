@@ -3,22 +3,15 @@
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modules/apps/files/viewable-file.ts';
 import { ownField } from '#platform/dsl/records.ts';
-import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
-import type { DesktopShell, SchemeAnswer } from '#rarezaz/shell/desktop-shell.ts';
+import type { SchemeAnswer, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 
-/** Must run before the shell is ready. */
-export const registerAssetSchemePrivileges = (shell: Pick<DesktopShell, 'registerScheme'>): void =>
-  shell.registerScheme(ASSET_PROTOCOL);
-
-export function installAssetProtocol(
-  shell: Pick<DesktopShell, 'handleScheme'>,
-  fetchServiceFile?: FetchServiceFile,
-): void {
+/** Answers the addresses of the scheme. What this device lacks is asked of the service. */
+export function assetHandler(fetchServiceFile?: FetchServiceFile): SchemeHandler {
   const find: Readonly<Record<string, (appId: string, name: string) => Promise<ServiceFile | null>>> = {
     app: readAppAsset,
     file: (appId, fileId) => readViewableFile(appId, fileId, fetchServiceFile),
   };
-  shell.handleScheme(ASSET_PROTOCOL, async ({ url }) => {
+  return async ({ url }) => {
     try {
       const { host, pathname, searchParams } = new URL(url);
       const [appId, ...rest] = pathname.split('/').filter(Boolean).map(decodeURIComponent);
@@ -29,7 +22,7 @@ export function installAssetProtocol(
       console.error('[kivo-asset]', error);
       return { status: 500, body: 'error' };
     }
-  });
+  };
 }
 
 async function readAppAsset(appId: string, name: string): Promise<ServiceFile | null> {

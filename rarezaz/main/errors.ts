@@ -1,4 +1,5 @@
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
+import { PRODUCT_NAME } from '../shared/product.ts';
 
 /** A refusal at the host's boundary, with a status in the sense of HTTP. */
 export class RouteError extends Error {
@@ -12,6 +13,10 @@ export class RouteError extends Error {
     this.code = code;
   }
 }
+
+/** For what this version of the host has a name but no means for yet. */
+export const notAvailable = (what: string): RouteError =>
+  new RouteError(`${what}: not available in this version of ${PRODUCT_NAME}`, 501, 'not_available');
 
 /** A call to the service that failed or was never made. Without a status no answer came. */
 export class CloudError extends Error {

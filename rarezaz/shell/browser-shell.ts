@@ -7,6 +7,7 @@ import { Browser } from './browser/browser.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from './child-process.ts';
 import type {
+  Bounds,
   CallHandler,
   DesktopShell,
   MessageBoxOptions,
@@ -211,6 +212,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   windowOfPage(page: ShellPage): BrowserWindow | undefined {
     return this.allWindows.find(window => window.page === page);
+  }
+
+  async screens(): Promise<readonly Bounds[]> {
+    return (await this.#browser?.screens().catch(() => undefined)) ?? [];
   }
 
   handle(channel: string, handler: CallHandler): void {

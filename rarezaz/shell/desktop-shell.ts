@@ -44,6 +44,8 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly allWindows: readonly ShellWindow[];
   readonly focusedWindow: ShellWindow | undefined;
   windowOfPage(page: ShellPage): ShellWindow | undefined;
+  /** The areas that the desktop's screens cover now, in the coordinates of windows; none when that can't be told. */
+  screens(): Promise<readonly Bounds[]>;
   /**
    * Answers the calls of pages on that channel with plain data and byte arrays. A thrown error reaches the page with its
    * message and its field `ipc`. The reply reaches the page before any event sent after the handler has returned.

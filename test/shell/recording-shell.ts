@@ -2,6 +2,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import type {
+  Bounds,
   CallHandler,
   DesktopShell,
   Menu,
@@ -227,6 +228,10 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
 
   windowOfPage(page: ShellPage): RecordingWindow | undefined {
     return this.allWindows.find(window => window.page === page);
+  }
+
+  async screens(): Promise<readonly Bounds[]> {
+    return [{ x: 0, y: 0, width: 1920, height: 1080 }];
   }
 
   handle(channel: string, handler: CallHandler): void {

@@ -3,12 +3,12 @@ import { randomBytes } from 'node:crypto';
 import { installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type BridgeSettings, type GuardMessage, type PageMessage, PIECE_LENGTH } from '#rarezaz/bridge/wire.ts';
-import type { ProcessEnd, WindowOptions } from '../desktop-shell.ts';
+import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { Addresses, Answer } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
-import type { PausedRequest, ProtocolEvents, TargetInfo } from './protocol.ts';
+import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Session } from './session.ts';
 
 /** What the browser's owner does with what happens in it. */
@@ -100,6 +100,17 @@ export class Browser implements WindowHost {
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
     return this.#connection.send(method, params);
+  }
+
+  async screens(): Promise<readonly Bounds[]> {
+    const { sessionId } = await this.send<{ sessionId: string }>('Target.attachToBrowserTarget', {});
+    const { screenInfos } = await this.#connection.send<{ screenInfos: ScreenInfo[] }>(
+      'Emulation.getScreenInfos',
+      {},
+      sessionId,
+    );
+    void this.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+    return screenInfos.map(({ left: x, top: y, width, height }) => ({ x, y, width, height }));
   }
 
   open(options: WindowOptions): BrowserWindow {

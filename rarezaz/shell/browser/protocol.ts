@@ -36,6 +36,13 @@ export interface FrameBounds {
   readonly windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 }
 
+export interface ScreenInfo {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
 export interface RemoteValue {
   readonly result: { readonly value?: unknown; readonly objectId?: string };
   readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } };

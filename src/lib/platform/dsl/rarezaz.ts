@@ -111,3 +111,11 @@ export const AppRarezazSchema = z.object({
   launchAtLogin: z.boolean().optional(),
 });
 export type AppRarezaz = z.infer<typeof AppRarezazSchema>;
+
+/** How the app's windows present its sessions. */
+export function resolveSessionsMode(
+  rarezaz: Pick<AppRarezaz, 'sessions'> | null | undefined,
+  sessionMode: string | null | undefined,
+): RarezazSessionMode {
+  return rarezaz?.sessions ?? (sessionMode === 'single' ? 'hidden' : 'switcher');
+}
