@@ -1,5 +1,6 @@
 // What the host asks of the service. Each call is one row of a table; how requests leave and fail is the connection's.
 import type { CloudOpScope, SessionTextName, SessionTextToName } from '#infra/control-plane/local/cloud-hooks.ts';
+import type { UiMessage } from '#platform/agent/transcript-replay.ts';
 import { fieldAt } from '#platform/dsl/records.ts';
 import type { SpecRequirements } from '#platform/dsl/requirements.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
@@ -53,7 +54,7 @@ export interface CloudCalls {
     appId: string,
     sessionId: string,
     agents: readonly string[],
-  ): Promise<Readonly<Record<string, readonly unknown[]>>>;
+  ): Promise<Readonly<Record<string, readonly UiMessage[]>>>;
   /** Deletes what the service keeps for a session of this device. */
   deleteSessionAnchor(sessionId: string): Promise<void>;
 }
