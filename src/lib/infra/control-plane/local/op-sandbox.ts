@@ -1,0 +1,69 @@
+import { OP_MODULE_WRAPPER_VERSION } from '#platform/operations/op-module/runtime.ts';
+import { type BodyContext, createBodyContext } from './body-context.ts';
+import type { HostMessage, Json } from './runner-messages.ts';
+
+/** A run as the sandbox sees it: what is given to the body stays text until it is parsed inside the body's context. */
+export type SandboxRun = Omit<Extract<HostMessage, { t: 'run' }>, 't' | 'id'>;
+export type SandboxDispatch = (method: string, params: Json | undefined) => Promise<Json>;
+
+interface Run {
+  readonly context: BodyContext;
+  readonly dispatch: SandboxDispatch;
+  readonly finish: (envelope: Json) => void;
+}
+
+/** Runs bodies, each in a context of its own that later runs of the same body of the same app share. */
+export class OpSandbox {
+  readonly #maxCached: number;
+  readonly #contexts = new Map<string, BodyContext>();
+  readonly #runs = new Map<number, Run>();
+  #runCount = 0;
+
+  constructor(maxCached: number) {
+    this.#maxCached = maxCached;
+  }
+
+  /** The envelope in which the run ended. */
+  run(request: SandboxRun, dispatch: SandboxDispatch): Promise<Json> {
+    return new Promise(finish => {
+      let context: BodyContext;
+      try {
+        context = this.#contextFor(request);
+      } catch (error) {
+        return finish(JSON.stringify({ ok: false, error: messageOf(error) }));
+      }
+      const run = ++this.#runCount;
+      this.#runs.set(run, { context, dispatch, finish });
+      context.startRun(run, request.params, request.scope);
+    });
+  }
+
+  #contextFor({ appId, opName, body, codeHash }: SandboxRun): BodyContext {
+    const key = `${codeHash}:${OP_MODULE_WRAPPER_VERSION}:${appId}`;
+    const known = this.#contexts.get(key);
+    if (known) return known;
+    const made = createBodyContext(body, `${appId}/${opName}`, {
+      onCall: (run, call, method, params) => void this.#call(run, call, method, params),
+      onDone: (run, envelope) => {
+        this.#runs.get(run)?.finish(envelope);
+        this.#runs.delete(run);
+      },
+    });
+    const [oldest] = this.#contexts.keys();
+    if (oldest !== undefined && this.#contexts.size >= this.#maxCached) this.#contexts.delete(oldest);
+    this.#contexts.set(key, made);
+    return made;
+  }
+
+  /** Calls of a run that has answered are ignored: a timer of the body may still be at work. */
+  async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
+    const run = this.#runs.get(id);
+    if (run) run.context.answerCall(id, call, await run.dispatch(method, params));
+  }
+}
+
+/** The text may throw what it likes, when nobody checked it before. */
+function messageOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : undefined;
+  return message ?? 'The operation body could not be evaluated.';
+}

@@ -1,0 +1,57 @@
+import { randomBytes, randomUUID, webcrypto } from 'node:crypto';
+
+/** What the context of a body asks the host for and is answered at once, in texts. */
+export type Answers = Readonly<Record<string, (first: string, second: string | undefined) => string>>;
+
+interface Decoding {
+  readonly encoding: string;
+  readonly fatal: boolean;
+  readonly ignoreBOM: boolean;
+  /** Zero for a decoding in one piece. */
+  readonly stream: number;
+  readonly more: boolean;
+}
+
+/** The answers for one context. */
+export function makeAnswers(): Answers {
+  const streams = new Map<number, TextDecoder>();
+  return {
+    encode: text => Buffer.from(text, 'utf8').toString('base64'),
+    encoding: label => new TextDecoder(label).encoding,
+    decode(how, bytes = '') {
+      const { encoding, fatal, ignoreBOM, stream, more } = JSON.parse(how) as Decoding;
+      const decoder = streams.get(stream) ?? new TextDecoder(encoding, { fatal, ignoreBOM });
+      if (more) streams.set(stream, decoder);
+      else streams.delete(stream);
+      return decoder.decode(Buffer.from(bytes, 'base64'), { stream: more });
+    },
+    atob,
+    btoa,
+    url: (address, base) => new URL(address, base).href,
+    'url-part': (address, name = 'href') => String(new URL(address)[name as 'href']),
+    'url-change'(address, change = '') {
+      const [name, value] = JSON.parse(change) as ['search', string];
+      const url = new URL(address);
+      url[name] = value;
+      return url.href;
+    },
+    'parse-query': query => JSON.stringify([...new URLSearchParams(query)]),
+    'write-query': pairs => new URLSearchParams(JSON.parse(pairs) as [string, string][]).toString(),
+    random(length) {
+      if (Number(length) > 65_536) throw new RangeError('At most 65536 bytes can be asked for at once');
+      return randomBytes(Number(length)).toString('base64');
+    },
+    uuid: () => randomUUID(),
+    'crypto-methods': () => SUBTLE_METHODS.join(' '),
+  };
+}
+
+const { subtle } = webcrypto;
+type SubtleMethod = (...args: unknown[]) => Promise<unknown>;
+
+const SUBTLE_METHODS = Object.getOwnPropertyNames(Object.getPrototypeOf(subtle)).filter(name => name !== 'constructor');
+
+export function callSubtle(method: string, args: unknown[]): Promise<unknown> {
+  if (!SUBTLE_METHODS.includes(method)) throw new TypeError(`No such method: ${method}`);
+  return (subtle as unknown as Record<string, SubtleMethod>)[method]?.(...args) as Promise<unknown>;
+}

@@ -1,0 +1,71 @@
+import type { SafeGlobals } from './boundary.ts';
+import type { Ask } from './runtime.ts';
+
+type Bytes = ArrayBuffer | ArrayBufferView<ArrayBuffer>;
+
+/** Texts and bytes into each other. Bytes cross as Base64 text and are built anew on this side. */
+export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | 'TextDecoder' | 'atob' | 'btoa'> {
+  const { fromBase64 } = Uint8Array;
+  let streams = 0;
+
+  function bytesOf(source: Bytes): Uint8Array<ArrayBuffer> {
+    if (ArrayBuffer.isView(source)) return new Uint8Array(source.buffer, source.byteOffset, source.byteLength);
+    if (source instanceof ArrayBuffer) return new Uint8Array(source);
+    throw new TypeError('Only an ArrayBuffer or a view of one can be decoded');
+  }
+
+  class TextEncoder {
+    get encoding() {
+      return 'utf-8';
+    }
+
+    encode(text = ''): Uint8Array<ArrayBuffer> {
+      return fromBase64(ask('encode', `${text}`));
+    }
+
+    encodeInto(text: string, target: Uint8Array): { read: number; written: number } {
+      const whole = `${text}`;
+      const bytes = this.encode(whole);
+      if (bytes.length <= target.length) {
+        target.set(bytes);
+        return { read: whole.length, written: bytes.length };
+      }
+      // A character is written whole or not at all: step back over its further bytes.
+      let written = target.length;
+      while (((bytes[written] ?? 0) & 0xc0) === 0x80) written--;
+      const part = bytes.subarray(0, written);
+      target.set(part);
+      return { read: new TextDecoder('utf-8', { ignoreBOM: true }).decode(part).length, written };
+    }
+  }
+
+  class TextDecoder {
+    readonly encoding: string;
+    readonly fatal: boolean;
+    readonly ignoreBOM: boolean;
+    /** Names the host's decoder that keeps a character cut between two pieces. */
+    #stream = 0;
+
+    constructor(label = 'utf-8', options: { fatal?: boolean; ignoreBOM?: boolean } = {}) {
+      this.encoding = ask('encoding', `${label}`);
+      this.fatal = !!options.fatal;
+      this.ignoreBOM = !!options.ignoreBOM;
+    }
+
+    decode(source?: Bytes, options: { stream?: boolean } = {}): string {
+      const { encoding, fatal, ignoreBOM } = this;
+      const more = !!options.stream;
+      if (more) this.#stream ||= ++streams;
+      const how = JSON.stringify({ encoding, fatal, ignoreBOM, stream: this.#stream, more });
+      if (!more) this.#stream = 0;
+      return ask('decode', how, source === undefined ? '' : bytesOf(source).toBase64());
+    }
+  }
+
+  return {
+    TextEncoder,
+    TextDecoder,
+    atob: (text: string) => ask('atob', `${text}`),
+    btoa: (text: string) => ask('btoa', `${text}`),
+  };
+}

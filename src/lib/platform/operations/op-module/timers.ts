@@ -1,0 +1,60 @@
+import type { ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
+
+type Callback = (...args: unknown[]) => void;
+
+/** Timers by number: the callbacks stay in the context, so that the host's timer objects never meet them. */
+export function installTimers(
+  startTimer: HostFunctions['startTimer'],
+  stopTimer: HostFunctions['stopTimer'],
+): Pick<ContextFunctions, 'fireTimer'> & {
+  globals: Pick<SafeGlobals, 'setTimeout' | 'clearTimeout' | 'setInterval' | 'clearInterval' | 'queueMicrotask'>;
+} {
+  const timers: Record<number, { callback: Callback; args: unknown[]; repeat: boolean }> = Object.create(null);
+  const settled = Promise.resolve();
+  let count = 0;
+
+  function start(callback: Callback, delay: unknown, args: unknown[], repeat: boolean): number {
+    if (typeof callback !== 'function') throw new TypeError('The callback must be a function');
+    const milliseconds = Number(delay) || 0;
+    const timer = ++count;
+    timers[timer] = { callback, args, repeat };
+    try {
+      startTimer(timer, milliseconds, repeat);
+    } catch {
+      throw new Error('The timer could not be started.');
+    }
+    return timer;
+  }
+
+  function clear(timer: unknown): void {
+    const known = Number(timer);
+    if (!timers[known]) return;
+    delete timers[known];
+    try {
+      stopTimer(known);
+    } catch {}
+  }
+
+  return {
+    fireTimer(timer) {
+      const due = timers[timer];
+      if (!due) return;
+      if (!due.repeat) delete timers[timer];
+      due.callback(...due.args);
+    },
+    globals: {
+      setTimeout: (callback: Callback, delay: unknown, ...args: unknown[]) => start(callback, delay, args, false),
+      setInterval: (callback: Callback, delay: unknown, ...args: unknown[]) => start(callback, delay, args, true),
+      clearTimeout: clear,
+      clearInterval: clear,
+      queueMicrotask(callback: Callback) {
+        if (typeof callback !== 'function') throw new TypeError('The callback must be a function');
+        settled.then(() => {
+          try {
+            callback();
+          } catch {}
+        });
+      },
+    },
+  };
+}

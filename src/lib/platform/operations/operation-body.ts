@@ -1,0 +1,141 @@
+// The static check of a body that an app's author wrote: it must be one async function, and may not name what leads to
+// the network, the process or the making of code. The sandbox holds without this check, save for `import()`: the
+// engine refuses that with an error of the host's own, so it must be refused here, on the parsed text.
+import { type AnyNode, type Expression, type Identifier, parse } from 'acorn';
+import { buildOpFunctionSource } from './op-module/body-source.ts';
+
+export const RESTRICTED_GLOBALS: ReadonlySet<string> = new Set([
+  'fetch',
+  'XMLHttpRequest',
+  'WebSocket',
+  'EventSource',
+  'process',
+  'require',
+  'module',
+  'exports',
+  'global',
+  'globalThis',
+  'Buffer',
+  'Deno',
+  'Bun',
+  'window',
+  'self',
+  'document',
+  'navigator',
+  'localStorage',
+  'sessionStorage',
+  'indexedDB',
+  'eval',
+  'Function',
+  'importScripts',
+]);
+
+export type BodyCheck = { readonly ok: true } | { readonly ok: false; readonly error: string };
+
+export function validateOperationBody(body: string): BodyCheck {
+  try {
+    tryCompile(body);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
+}
+
+/** Throws the first reason to refuse the body. */
+export function tryCompile(body: string): void {
+  const expression = parseOperationExpression(body.trim());
+  if (expression.type !== 'ArrowFunctionExpression' && expression.type !== 'FunctionExpression') {
+    throw new Error('Operation body must evaluate to an async function expression');
+  }
+  if (!expression.async) throw new Error('Operation body must be async');
+  const offence = findRestrictedUse(expression, []);
+  if (offence) throw new Error(offence);
+}
+
+export function parseOperationExpression(body: string): Expression {
+  const program = parse(buildOpFunctionSource(body), {
+    ecmaVersion: 'latest',
+    sourceType: 'script',
+    allowAwaitOutsideFunction: true,
+  });
+  const [statement, ...others] = program.body;
+  // A body that closes the parenthesis itself could go on with further statements.
+  if (statement?.type !== 'ExpressionStatement' || others.length > 0) {
+    throw new Error('Operation body must be an expression');
+  }
+  return statement.expression;
+}
+
+/** The refusal of the first forbidden use, innermost first, or nothing. */
+export function findRestrictedOperationUse(body: string): string | undefined {
+  try {
+    return findRestrictedUse(parseOperationExpression(body), []);
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
+function findRestrictedUse(node: AnyNode, ancestors: AnyNode[]): string | undefined {
+  ancestors.push(node);
+  for (const child of Object.values(node).flat()) {
+    const offence = isNode(child) ? findRestrictedUse(child, ancestors) : undefined;
+    if (offence) return offence;
+  }
+  ancestors.pop();
+  if (node.type === 'ImportExpression') {
+    return 'Operation body cannot use dynamic import(); call platform operations instead';
+  }
+  if (node.type === 'Identifier' && RESTRICTED_GLOBALS.has(node.name) && isRead(node, ancestors)) {
+    return `Operation body cannot reference '${node.name}'. Use ctx.operations['platform.http.request'] for external APIs and platform operations for host capabilities.`;
+  }
+  return undefined;
+}
+
+function isNode(value: unknown): value is AnyNode {
+  return typeof value === 'object' && value !== null && 'type' in value && 'start' in value;
+}
+
+/** Where a name is bound, assigned or a label. Everywhere else it is read. */
+const NAMING_FIELDS: Readonly<Partial<Record<AnyNode['type'], readonly string[]>>> = {
+  VariableDeclarator: ['id'],
+  FunctionDeclaration: ['id', 'params'],
+  FunctionExpression: ['id', 'params'],
+  ArrowFunctionExpression: ['params'],
+  ClassDeclaration: ['id'],
+  ClassExpression: ['id'],
+  CatchClause: ['param'],
+  AssignmentExpression: ['left'],
+  ForInStatement: ['left'],
+  ForOfStatement: ['left'],
+  ArrayPattern: ['elements'],
+  AssignmentPattern: ['left'],
+  RestElement: ['argument'],
+  LabeledStatement: ['label'],
+  BreakStatement: ['label'],
+  ContinueStatement: ['label'],
+  MetaProperty: ['meta', 'property'],
+};
+
+function isRead(identifier: Identifier, ancestors: readonly AnyNode[]): boolean {
+  if (isSafePropertyIdentifier(identifier, ancestors)) return false;
+  const parent = ancestors.at(-1);
+  if (!parent) return true;
+  if (parent.type === 'Property' && ancestors.at(-2)?.type === 'ObjectPattern') return parent.value !== identifier;
+  const naming = NAMING_FIELDS[parent.type] ?? [];
+  return !naming.some(field => [(parent as unknown as Record<string, unknown>)[field]].flat().includes(identifier));
+}
+
+/** Whether the identifier is the name of a member, as in `ctx.process`, or the key of an object or class. */
+export function isSafePropertyIdentifier(identifier: Identifier, ancestors: readonly AnyNode[]): boolean {
+  const parent = ancestors.at(-1);
+  switch (parent?.type) {
+    case 'MemberExpression':
+      return parent.property === identifier && !parent.computed;
+    case 'Property':
+    case 'MethodDefinition':
+    case 'PropertyDefinition':
+      return parent.key === identifier && !parent.computed;
+    default:
+      return false;
+  }
+}
