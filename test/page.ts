@@ -30,6 +30,8 @@ async function bundle(module: string): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     define: { 'process.env.NODE_ENV': '"production"' },
+    // Under the test runner Vite takes every build for one in development.
+    oxc: { jsx: { development: false } },
     build: {
       write: false,
       minify: false,
