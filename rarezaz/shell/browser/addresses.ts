@@ -17,6 +17,12 @@ export interface Answer {
   readonly body: Uint8Array;
 }
 
+/**
+ * Until the host sets a policy of its own. Frames without an address of theirs have the page's origin and could reach its
+ * bridge, but they have its policy too: only the host's own scripts run.
+ */
+const pagePolicy = "script-src 'self'; object-src 'none'; base-uri 'self'";
+
 const types: Readonly<Record<string, string>> = {
   '.css': 'text/css',
   '.html': 'text/html; charset=utf-8',
@@ -79,7 +85,10 @@ export class Addresses {
     const path = this.isPage(url) ? 'index.html' : new URL(url).pathname;
     try {
       const body = await readFile(join(this.#source.folder, path));
-      const headers = { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' };
+      const headers = {
+        'Content-Type': types[extname(path)] ?? 'application/octet-stream',
+        'Content-Security-Policy': pagePolicy,
+      };
       return { status: 200, headers: this.responseHeaders(url, headers), body };
     } catch {
       return { status: 404, headers: this.responseHeaders(url, {}), body: Buffer.from('not found') };

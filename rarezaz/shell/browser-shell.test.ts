@@ -1,0 +1,298 @@
+import { writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { type HeadlessShell, headlessShell } from '#test/shell/headless-shell.ts';
+import type { BrowserWindow } from './browser/browser-window.ts';
+import type { KeyInput, ShellPage, WindowOptions } from './desktop-shell.ts';
+
+const page = `<!doctype html><title>Pages</title><body></body><script type="module" src="/page.js"></script>`;
+const script = `
+  window.heard = [];
+  kivoRarezaz.on('news', news => heard.push(news));
+  window.addEventListener('message', event => heard.push(event.data));
+  window.ready = true;
+`;
+/** What a frame can find of the bridge, told to whoever embeds it. */
+const spy = `<script>
+  const look = find => { try { return typeof find() } catch { return 'refused' } };
+  parent.postMessage([
+    look(() => kivoRarezaz), look(() => parent.kivoRarezaz), look(() => top.kivoRarezaz),
+    Object.getOwnPropertyNames(window).filter(name => /^_[0-9a-f]{24}$/.test(name)).length,
+  ], '*');
+</script>`;
+/** Leads out of its frame in both ways when it is clicked at its top left. */
+const leaving = `<body style="margin:0" onclick="window.open('https://example.org/script')">
+  <a href="https://example.org/link" target="_blank" style="display:block;height:99px">out</a>`;
+
+let host: HeadlessShell;
+let web: Server;
+let site: string;
+beforeAll(async () => {
+  web = createServer((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end(request.url === '/spy' ? spy : leaving);
+  }).listen(0, '127.0.0.1');
+  await new Promise(done => web.once('listening', done));
+  site = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+
+  host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
+  host.shell.registerScheme('kivo-asset');
+  await host.shell.whenReady();
+  host.shell.handleScheme('kivo-asset', ({ url }) =>
+    url.endsWith('.html')
+      ? { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }
+      : { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg },
+  );
+}, 30_000);
+afterAll(async () => {
+  web.close();
+  await host.close();
+});
+const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+
+async function open(options: Partial<WindowOptions> = {}): Promise<BrowserWindow> {
+  const window = host.shell.createWindow({ title: 'A <b> & c', width: 600, height: 400, ...options });
+  await vi.waitFor(async () => expect(await window.page.executeScript('window.ready')).toBe(true), 10_000);
+  return window;
+}
+const run = (window: BrowserWindow, text: string) => window.page.executeScript(`(async () => { ${text} })()`);
+
+test('a window shows its route under its title', async () => {
+  const window = await open({ query: { standalone: '1' }, route: '/app/x%20y' });
+  expect(await run(window, 'return [location.href, document.title, kivoRarezaz.isStandalone()]')).toEqual([
+    'https://kivo.localhost/?standalone=1#/app/x%20y',
+    'A <b> & c',
+    true,
+  ]);
+  expect(window.bounds).toMatchObject({ width: 600, height: 400 });
+});
+
+describe('calls', () => {
+  test('carry plain data, byte arrays and long texts both ways', async () => {
+    let received: unknown;
+    host.shell.handle('echo', (_sender, request) => {
+      received = request;
+      return { again: request, buffer: Buffer.from('abc') };
+    });
+    const window = await open();
+    const result = await run(
+      window,
+      `const text = 'a😀"'.repeat(100_000);
+       const bytes = new Uint8Array(300_000).map((_, i) => i);
+       const { again, buffer } = await kivoRarezaz.invoke('echo', { text, list: [{ bytes }, null, 1.5, true] });
+       const same = again.list[0].bytes;
+       return [again.text === text, same instanceof Uint8Array && same.every((byte, i) => byte === i % 256),
+         same.length, again.list.slice(1), [...buffer], await kivoRarezaz.invoke('echo').then(r => 'again' in r)];`,
+    );
+    expect(result).toEqual([true, true, 300_000, [null, 1.5, true], [97, 98, 99], false]);
+    expect(received).toBeUndefined();
+  });
+
+  test('that fail reject with the message and the field "ipc"', async () => {
+    host.shell.handle('fail', () => {
+      throw Object.assign(new Error('no such app'), { ipc: { status: 404 }, secret: 1 });
+    });
+    const window = await open();
+    const failure = (channel: string) =>
+      run(
+        window,
+        `return kivoRarezaz.invoke('${channel}').catch(e => [e instanceof Error, e.message, e.ipc, e.secret])`,
+      );
+    expect(await failure('fail')).toEqual([true, 'no such app', { status: 404 }, null]);
+    expect(await failure('nowhere')).toEqual([true, 'The host has no channel "nowhere"', null, null]);
+  });
+
+  test('are answered before the events that follow them', async () => {
+    host.shell.handle('start', async (sender: ShellPage) => {
+      queueMicrotask(() => sender.send('news', 'event'));
+      return 'x'.repeat(1_000_000);
+    });
+    const window = await open();
+    const order = `const order = []; kivoRarezaz.on('news', event => order.push(event));
+      await kivoRarezaz.invoke('start').then(() => order.push('reply'));
+      await new Promise(done => setTimeout(done, 100)); return order`;
+    expect(await run(window, order)).toEqual(['reply', 'event']);
+  });
+});
+
+describe('embedded frames never reach the bridge', () => {
+  const written = JSON.stringify(spy).replaceAll('</', '<\\/');
+  /** What the frame is given, and whether its own scripts run at all. */
+  const frames: Record<string, [given: () => string, runs: boolean]> = {
+    'a document of the own origin': [() => `frame.src = '/spy.html'`, false],
+    'the page itself': [() => `frame.src = '/'`, false],
+    'a document written into the frame': [() => `frame.srcdoc = ${written}`, false],
+    'a sandboxed document written into the frame': [
+      () => `frame.sandbox = 'allow-scripts'; frame.srcdoc = ${written}`,
+      false,
+    ],
+    'a script in an address': [() => `frame.src = 'javascript:' + ${written}`, false],
+    'a blob of the page': [
+      () => `frame.src = URL.createObjectURL(new Blob([${written}], { type: 'text/html' }))`,
+      false,
+    ],
+    'a file of an app': [() => `frame.src = 'kivo-asset://app/x/page.html'`, false],
+    'a file of an app at the own origin': [() => `frame.src = '/~kivo-asset/app/x/page.html'`, false],
+    'a foreign page': [() => `frame.src = '${site}/spy'`, true],
+    'a sandboxed foreign page': [() => `frame.sandbox = 'allow-scripts'; frame.src = '${site}/spy'`, true],
+  };
+
+  test.each(Object.entries(frames))('%s', async (_name, [given, runs]) => {
+    const window = await open();
+    const heard = await run(
+      window,
+      `const frame = document.createElement('iframe'); ${given()}; document.body.append(frame);
+       for (let i = 0; i < ${runs ? 100 : 6} && !heard.length; i++) await new Promise(done => setTimeout(done, 50));
+       return heard`,
+    );
+    expect(heard).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
+  });
+});
+
+test('a file of an app that a window is led to shows nothing and reaches nothing', async () => {
+  const links: string[] = [];
+  const window = await open({ onLink: url => links.push(url) });
+  await run(window, `location.href = '/~kivo-asset/app/x/page.html'`);
+  await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/~kivo-asset/app/x/page.html']));
+  expect(await run(window, 'return location.pathname')).toBe('/');
+});
+
+test('pages show and fetch what lies under a scheme of the host, and in parts too', async () => {
+  const window = await open();
+  const result = await run(
+    window,
+    `const image = new Image(); image.src = 'kivo-asset://app/x/a.svg'; await image.decode();
+     const whole = await fetch('kivo-asset://app/x/a.svg');
+     const part = await fetch(new Request('kivo-asset://app/x/a.svg', { headers: { range: 'bytes=1-3' } }));
+     return [image.width, whole.status, await whole.text(), part.status, await part.text(), part.headers.get('content-range')]`,
+  );
+  expect(result).toEqual([30, 200, svg, 206, 'svg', `bytes 1-3/${svg.length}`]);
+});
+
+describe('a window', () => {
+  test('stays on the pages of the host, and the host hears where the page wanted to go', async () => {
+    const links: string[] = [];
+    const mayNavigate = (url: string) => !url.includes('no');
+    const window = await open({ onLink: url => links.push(url), mayNavigate });
+    const attempts = [
+      `location.href = '${site}/away'`,
+      `open('https://example.org/opened')`,
+      `document.body.innerHTML = '<a href="mailto:a@example.org">x</a>'; document.querySelector('a').click()`,
+      `document.body.innerHTML = '<a href="/?other" target="_blank">x</a>'; document.querySelector('a').click()`,
+      `document.body.innerHTML = '<form action="${site}/form"></form>'; document.querySelector('form').submit()`,
+      `location.href = '/?no'`,
+    ];
+    for (const attempt of attempts) {
+      await run(window, attempt);
+      await run(window, 'await new Promise(done => setTimeout(done, 100))');
+    }
+    expect(links).toEqual([
+      `${site}/away`,
+      'https://example.org/opened',
+      'mailto:a@example.org',
+      'https://kivo.localhost/?other',
+      `${site}/form?`,
+    ]);
+    expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
+    await run(window, `location.href = '/?yes'`);
+    await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
+  });
+
+  test('a foreign page in a frame opens no window either', async () => {
+    const links: string[] = [];
+    const window = await open({ onLink: url => links.push(url) });
+    await run(
+      window,
+      `const frame = document.createElement('iframe'); frame.src = '${site}/'; document.body.append(frame);
+       await new Promise(done => { frame.onload = done })`,
+    );
+    const session = await window.session;
+    const click = { x: 40, y: 40, button: 'left', clickCount: 1 };
+    await vi.waitFor(async () => {
+      // The browser sends clicks to a frame only once it has drawn it.
+      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click });
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click });
+      expect(new Set(links)).toEqual(new Set(['https://example.org/link', 'https://example.org/script']));
+    });
+    await vi.waitFor(async () => {
+      const { targetInfos } = await session.send<{ targetInfos: { type: string }[] }>('Target.getTargets');
+      expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(host.shell.allWindows.length);
+    });
+  });
+
+  test('gives captured keys to the host and all others to the page', async () => {
+    const window = await open();
+    const pressed: KeyInput[] = [];
+    const plain = { control: false, meta: false, shift: false, alt: false };
+    window.captureKeys([{ ...plain, key: 'k', control: true, shift: true }], input => pressed.push(input));
+    await run(window, `addEventListener('keydown', event => heard.push([event.key, event.defaultPrevented]))`);
+    const session = await window.session;
+    const press = (key: string, modifiers: number) =>
+      session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode: 75 });
+    await press('K', 2 | 8);
+    await press('k', 2);
+    await press('ArrowLeft', 2);
+    await vi.waitFor(async () => expect(await run(window, 'return heard')).toHaveLength(2));
+    expect(await run(window, 'return heard.map(([key]) => key)')).toEqual(['k', 'ArrowLeft']);
+    expect(pressed).toEqual([{ ...plain, type: 'keyDown', key: 'K', control: true, shift: true }]);
+  });
+
+  test('knows the local path of chosen and dropped files when the page handles them', async () => {
+    const file = join(host.folder, 'häß lich.txt');
+    writeFileSync(file, 'x');
+    const window = await open();
+    await run(
+      window,
+      `document.body.innerHTML = '<input type="file" style="position:fixed;inset:0">';
+       const paths = files => [...files].map(kivoRarezaz.pathForFile);
+       document.body.onchange = event => heard.push(['chosen', ...paths(event.target.files)]);
+       document.body.ondragover = event => event.preventDefault();
+       document.body.ondrop = event => { event.preventDefault(); heard.push(['dropped', ...paths(event.dataTransfer.files)]) };
+       heard.push(kivoRarezaz.pathForFile(new File([], 'made')))`,
+    );
+    const session = await window.session;
+    const { result } = await session.send<{ result: { objectId: string } }>('Runtime.evaluate', {
+      expression: 'document.querySelector("input")',
+    });
+    await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await session.send('Input.dispatchDragEvent', { type, x: 300, y: 200, data });
+    }
+    await vi.waitFor(async () =>
+      expect(await run(window, 'return heard')).toEqual(['', ['chosen', file], ['dropped', file]]),
+    );
+  });
+
+  test('closes with its last call heard', async () => {
+    const events: string[] = [];
+    host.shell.handle('last', (_page, text) => void events.push(text as string));
+    const window = await open();
+    for (const event of ['closing', 'closed'] as const) window.on(event, () => events.push(event));
+    await run(window, `addEventListener('pagehide', () => kivoRarezaz.invoke('last', 'call'))`);
+    window.close();
+    await vi.waitFor(() => expect(events).toEqual(['call', 'closing', 'closed']));
+    expect(host.shell.allWindows).not.toContain(window);
+    expect(window.isDestroyed).toBe(true);
+    window.page.send('news', 'dropped');
+  });
+
+  test('whose page crashes is reported and shows its page again', async () => {
+    const ends: unknown[] = [];
+    const stop = host.shell.on('page-process-ended', ({ page: ended, reason }) => ends.push([ended, reason]));
+    const window = await open();
+    const { send } = await window.session.then(session => ({ send: session.tell.bind(session) }));
+    void send('Page.crash');
+    await vi.waitFor(() => expect(ends).toEqual([[window.page, 'crashed']]));
+    await vi.waitFor(async () => expect(await run(window, 'return kivoRarezaz.isStandalone()')).toBe(false));
+    stop();
+  });
+});
+
+test('the clipboard holds what was written', async () => {
+  await open();
+  await host.shell.clipboard.writeText('grüße\n"x"');
+  expect(await host.shell.clipboard.readText()).toBe('grüße\n"x"');
+});
