@@ -27,6 +27,8 @@ const RELOAD_PAUSE_MS = 60_000;
 
 /** How long a window may take to open before it counts as failed. */
 const OPENING_LIMIT_MS = 20_000;
+/** A page that hangs can't hold up the host's end for longer. */
+const CLOSING_LIMIT_MS = 5000;
 
 /** One running browser: opens the host's windows in it, answers what they load, and lets nothing else open. */
 export class Browser implements WindowHost {
@@ -45,6 +47,7 @@ export class Browser implements WindowHost {
   /** When a window's page was last loaded again after a crash. */
   readonly #reloads = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
+  #lastPageGone = (): void => {};
 
   /** Every page and every embedded frame with a process of its own, by session. */
   readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
@@ -179,6 +182,7 @@ export class Browser implements WindowHost {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       this.#sessions.delete(sessionId);
       if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
+      if (this.#pages.size === 0) this.#lastPageGone();
     },
     'Target.targetInfoChanged': ({ targetInfo }) => {
       const window = this.#pages.get(targetInfo.targetId)?.window;
@@ -354,14 +358,17 @@ export class Browser implements WindowHost {
     this.#owner.windowClosed(window);
   }
 
-  /** Closes windows and browser in order, so that the pages' storage is written. */
+  /** Closes windows and browser in order, so that pages can make their last calls and their storage is written. */
   async close(): Promise<void> {
     this.#isClosing = true;
-    await Promise.all(
-      [...this.#pages.keys()].map(targetId => this.send('Target.closeTarget', { targetId }).catch(() => {})),
-    );
-    void this.send('Browser.close', {}).catch(() => {});
-    const limit = setTimeout(() => this.kill(), 5000);
+    const limit = setTimeout(() => this.kill(), CLOSING_LIMIT_MS);
+    if (this.#pages.size > 0) {
+      const { promise: pagesGone, resolve } = Promise.withResolvers<void>();
+      this.#lastPageGone = resolve;
+      for (const targetId of this.#pages.keys()) this.send('Target.closeTarget', { targetId }).catch(() => {});
+      await Promise.race([pagesGone, this.#gone]);
+    }
+    this.send('Browser.close', {}).catch(() => {});
     await this.#gone;
     clearTimeout(limit);
   }

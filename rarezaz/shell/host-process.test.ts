@@ -1,0 +1,92 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+const program = join(import.meta.dirname, '..', '..', 'test', 'shell', 'small-host.ts');
+
+let folder: string;
+let hosts: ChildProcess[];
+beforeEach(() => {
+  // Longer than the address of a socket may be.
+  folder = join(mkdtempSync(join(tmpdir(), 'host-process-')), 'long'.repeat(25));
+  mkdirSync(join(folder, 'pages'), { recursive: true });
+  writeFileSync(join(folder, 'pages', 'index.html'), '<script src="/page.js"></script>');
+  writeFileSync(
+    join(folder, 'pages', 'page.js'),
+    `localStorage.x = 1; addEventListener('pagehide', () => kivoRarezaz.invoke('last', 'goodbye'))`,
+  );
+  hosts = [];
+});
+afterEach(async () => {
+  for (const host of hosts) host.kill('SIGKILL');
+  await vi.waitFor(() => expect(browsers()).toEqual([]), 10_000);
+  rmSync(join(folder, '..'), { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** The processes of this test's browser that are still alive. */
+function browsers(): number[] {
+  return readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name))
+    .map(Number)
+    .filter(pid => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}`);
+      } catch {
+        return false;
+      }
+    });
+}
+
+function start(...args: readonly string[]) {
+  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  hosts.push(host);
+  const told: unknown[] = [];
+  createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));
+  const exit = new Promise(done => host.once('close', (code, signal) => done(code ?? signal)));
+  return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open']), 15_000) };
+}
+
+test('a second start hands its command line over, and its files whatever folder it is in', async () => {
+  const first = start();
+  await first.isOpen();
+  const second = start('kivo://open/x', 'package.json', '--hidden');
+  expect(await second.exit).toBe(0);
+  expect(second.told).toEqual([['not alone']]);
+  await vi.waitFor(() =>
+    expect(first.told).toContainEqual([
+      'second start',
+      'kivo://open/x',
+      join(process.cwd(), 'package.json'),
+      '--hidden',
+    ]),
+  );
+});
+
+test('a host that is asked to end closes its pages first, then runs its quit handlers in order', async () => {
+  const { host, told, exit, isOpen } = start();
+  await isOpen();
+  host.kill('SIGTERM');
+  expect(await exit).toBe(0);
+  expect(told).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
+  expect(browsers()).toEqual([]);
+});
+
+test('no browser outlives a killed host, and the next host starts as ever', async () => {
+  const { host, isOpen } = start();
+  await isOpen();
+  expect(browsers().length).toBeGreaterThan(0);
+  host.kill('SIGKILL');
+  await vi.waitFor(() => expect(browsers()).toEqual([]), 10_000);
+  await start().isOpen();
+});
+
+test('a host whose browser dies says so and quits in order', async () => {
+  const { told, exit, isOpen } = start();
+  await isOpen();
+  process.kill(Math.min(...browsers()), 'SIGKILL');
+  expect(await exit).toBe(1);
+  expect(told).toEqual([['open'], ['quitting'], ['quitting still']]);
+});
