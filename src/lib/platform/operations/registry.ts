@@ -1,6 +1,7 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
+import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db.ts';
 import { httpRequest } from './platform/http.ts';
 import {
   rarezazClipboardRead,
@@ -15,6 +16,12 @@ import {
 import { serviceOnly } from './platform/service-only.ts';
 
 const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
+  'platform.db.query': dbQuery,
+  'platform.db.insert': dbInsert,
+  'platform.db.update': dbUpdate,
+  'platform.db.delete': dbDelete,
+  'platform.db.increment': dbIncrement,
+  'platform.db.aggregate': dbAggregate,
   'platform.http.request': httpRequest,
   'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
