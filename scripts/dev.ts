@@ -1,0 +1,38 @@
+// `npm run dev`: the host with a folder of its own, signed in to a service of its own, on pages that follow every change.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { createServer } from 'vite';
+import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
+import { CloudService } from '#test/service/cloud-service.ts';
+
+const root = join(import.meta.dirname, '..');
+
+const service = await CloudService.start();
+const user = service.addUser('ada');
+service.addApp(REPAIR_DESK, { owner: user, isPublished: true });
+
+const pages = await createServer({ configFile: join(root, 'vite.config.ts') });
+await pages.listen();
+
+// The runtime's flags are those that `npm start` gives to the host.
+const program = [...process.execArgv, join(root, 'rarezaz/main/index.ts')];
+const host = spawn(
+  process.execPath,
+  [...program, `kivo://auth/${service.issueToken(user)}`, ...process.argv.slice(2)],
+  {
+    stdio: 'inherit',
+    env: {
+      ...process.env,
+      KIVO_CLOUD_URL: service.url,
+      KIVO_RAREZAZ_DATA_DIR: join(root, '.cache/dev'),
+      KIVO_RAREZAZ_DEV_SERVER: pages.resolvedUrls?.local[0],
+    },
+  },
+);
+// The terminal's Ctrl+C reaches the host as well, which decides when it has closed in order.
+process.on('SIGINT', () => {});
+process.on('SIGTERM', () => host.kill('SIGTERM'));
+host.on('exit', async code => {
+  await Promise.all([pages.close(), service.close()]);
+  process.exit(code ?? 1);
+});
