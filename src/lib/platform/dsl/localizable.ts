@@ -1,6 +1,8 @@
 import { z } from 'zod';
 
-export const Locale = z.string().regex(/^[a-z]{2,3}(-[A-Z][a-z]{3})?(-[A-Z]{2})?$/, {
+export const LOCALE_PATTERN = /^[a-z]{2,3}(-[A-Z][a-z]{3})?(-[A-Z]{2})?$/;
+
+export const Locale = z.string().regex(LOCALE_PATTERN, {
   error: "Locale must be a BCP 47 code, e.g. 'en', 'zh-Hans', 'pt-BR'",
 });
 export type Locale = z.infer<typeof Locale>;

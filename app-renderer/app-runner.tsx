@@ -1,0 +1,134 @@
+import { type ReactNode, useMemo } from 'react';
+import { useTranslations } from 'use-intl';
+import { useUiLocale } from '#i18n/use-ui-locale.ts';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
+import { resolveThemeScope } from '#platform/dsl/theme-scope.ts';
+import { browserRuntimeTransport } from '#platform/runtime/browser-transport.ts';
+import type { Navigate } from '#platform/runtime/navigator.ts';
+import { createQueryManager } from '#platform/runtime/query-manager.ts';
+import { type HostChrome, type PageViewer, useViewer } from '#platform/runtime/runtime-hooks.ts';
+import { RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
+import type { RuntimeMode } from '#platform/runtime/scheduler.ts';
+import { type Activity, type AgentMessage, createRuntimeStore } from '#platform/runtime/store.ts';
+import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/runtime/transport.ts';
+import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
+import { type AppLocale, AppLocaleContext, resolveAppLocale } from './app-locale.ts';
+import { PageRouter } from './page-router.tsx';
+import type { RarezazBridge } from './rarezaz-bridge.ts';
+import { useSessionRuntime } from './session-runtime.ts';
+
+export interface AppRunnerProps {
+  readonly spec: AppSpec;
+  readonly appId: string;
+  readonly sessionId: string;
+  /** Absent means the browser's, over the web routes of the service. */
+  readonly transport?: RuntimeTransport | undefined;
+  /** Takes targets that lead out of the app. */
+  readonly navigate?: Navigate | undefined;
+  /** Loads the app again. */
+  readonly refresh?: (() => void) | undefined;
+  /** What the session starts with. Read when the session is first shown, never after. */
+  readonly initialState?: SessionState | undefined;
+  readonly initialMessages?: readonly AgentMessage[] | undefined;
+  /** Turns of agents that were running when the session was saved. */
+  readonly initialActivities?: readonly Activity[] | undefined;
+  /** A published version on view. Its assets are shown. */
+  readonly viewingVersion?: { readonly id: string } | null | undefined;
+  /** The version whose assets are shown otherwise. */
+  readonly specVersionId?: string | null | undefined;
+  readonly cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
+  /** Takes the place of the language that the app's document and the host's language give. */
+  readonly appLocale?: AppLocale | undefined;
+  /** Who looks at the app. Absent means the viewer of the surrounding page. */
+  readonly viewer?: PageViewer | null | undefined;
+  /** Who looks, in the words of usage analytics. Without it nothing is counted. */
+  readonly viewerKind?: string | undefined;
+  readonly mode?: RuntimeMode | undefined;
+  /** For desktop apps. */
+  readonly rarezazBridge?: RarezazBridge | undefined;
+  /** Stands at the head of the app's own sidebar. */
+  readonly sidebarHeader?: ReactNode;
+  readonly hostChrome?: HostChrome | undefined;
+  /** Stands above the page, in the app's look. */
+  readonly versionBanner?: ReactNode;
+}
+
+/** Runs one session of an app in the page: its data, its language, its look and the page that it shows. */
+export function AppRunner(props: AppRunnerProps): ReactNode {
+  return Object.keys(props.spec.pages).length === 0 ? <NoPages /> : <RunningApp {...props} />;
+}
+
+function NoPages(): ReactNode {
+  const t = useTranslations('appRunner');
+  return <p className="p-6 text-destructive text-sm">{t('noPages')}</p>;
+}
+
+function RunningApp(props: AppRunnerProps): ReactNode {
+  const { spec, appId, sessionId, transport = browserRuntimeTransport, mode = 'app' } = props;
+  const { initialState, initialMessages, viewingVersion, specVersionId } = props;
+  const facts = useMemo(() => specFacts(spec), [spec]);
+  const { store, qm } = useSessionRuntime(sessionId, () => {
+    const store = createRuntimeStore({ state: initialState, messages: initialMessages });
+    return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
+  });
+
+  const surroundingViewer = useViewer();
+  const uiLocale = useUiLocale();
+  const { i18n } = spec.meta;
+  const ownLocale = useMemo(() => resolveAppLocale(i18n, [uiLocale]), [i18n, uiLocale]);
+
+  return (
+    <RuntimeProvider
+      appId={appId}
+      sessionId={sessionId}
+      {...facts}
+      sessionOnCreate={spec.session?.onCreate}
+      pageAccess={spec.access?.pages}
+      assetVersionId={viewingVersion?.id ?? specVersionId ?? undefined}
+      cdnAssetUrls={props.cdnAssetUrls}
+      mode={mode}
+      transport={transport}
+      navigate={props.navigate}
+      refresh={props.refresh}
+      hostSidebarHeader={props.sidebarHeader}
+      hostChrome={props.hostChrome}
+      viewer={props.viewer === undefined ? surroundingViewer : props.viewer}
+      store={store}
+      queryManager={qm}
+    >
+      <AppLocaleContext value={props.appLocale ?? ownLocale}>
+        <ThemeScopeRoot meta={spec.meta}>
+          {props.versionBanner}
+          <PageRouter pages={spec.pages} pageNames={facts.pages} />
+        </ThemeScopeRoot>
+      </AppLocaleContext>
+    </RuntimeProvider>
+  );
+}
+
+/** What the runtime needs to know of a document, worked out once for each. */
+function specFacts(spec: AppSpec) {
+  return {
+    collectionNames: Object.keys(spec.data?.collections ?? {}),
+    querySpecs: spec.data?.queries ?? {},
+    pages: Object.keys(spec.pages),
+    usesNow: valueReferencesIdentifier(spec, 'now'),
+  };
+}
+
+function ThemeScopeRoot({ meta, children }: { readonly meta: AppSpec['meta']; readonly children: ReactNode }) {
+  const { attributes, style, bodyFont, displayFont, rarezaz } = resolveThemeScope(meta, 'live');
+  const height = rarezaz ? 'h-full' : 'min-h-full';
+  return (
+    <div
+      {...attributes}
+      style={style}
+      className={`app-theme-scope flex flex-col bg-background text-foreground ${height}`}
+    >
+      {bodyFont && <FontStylesheets {...bodyFont} />}
+      {displayFont && <FontStylesheets {...displayFont} />}
+      {children}
+    </div>
+  );
+}

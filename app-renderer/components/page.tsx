@@ -1,0 +1,36 @@
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import { isPageFullBleed, isPageUnwrapped } from '#platform/dsl/components/catalog.ts';
+import { useRuntime, useRuntimeStoreApi } from '#platform/runtime/runtime-hooks.ts';
+import type { ComponentRendererProps } from '../component-props.ts';
+import { drawChildren } from '../draw-children.tsx';
+import { usePageScope } from '../page-scope.ts';
+import { runMountActions } from '../run-mount-actions.ts';
+
+const WIDTHS = { narrow: 'max-w-3xl', default: 'max-w-5xl', wide: 'max-w-7xl', full: '' };
+
+export function PageComponent({ node, dispatch, renderChild }: ComponentRendererProps<'Page'>): ReactNode {
+  const { id, width = 'default', onMount, children } = node;
+  const store = useRuntimeStoreApi();
+  const { sessionOnCreate } = useRuntime();
+  const { pageKey = '__entry' } = usePageScope();
+  const key = id ?? pageKey;
+  const mount = useEffectEvent(() => runMountActions(store, key, { sessionOnCreate, onMount, dispatch }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when what it would run changes
+  useEffect(() => void mount(), [key, onMount, sessionOnCreate]);
+
+  const drawn = drawChildren(children, renderChild, child =>
+    isPageUnwrapped(child) || isPageFullBleed(child) ? null : {},
+  );
+  if (children.some(isPageFullBleed)) {
+    return (
+      <div className="kivo-page-fullbleed @container flex min-h-0 flex-1 flex-col">
+        <div className="flex min-h-0 flex-1 flex-col">{drawn}</div>
+      </div>
+    );
+  }
+  return (
+    <div className="@container">
+      <div className={`kivo-page mx-auto flex flex-col gap-6 p-4 @2xl:p-6 ${WIDTHS[width]}`}>{drawn}</div>
+    </div>
+  );
+}
