@@ -1,0 +1,70 @@
+// Gives a session a title that says what it is about, from the first input that does.
+import { makeDebug } from '#infra/debug.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { ownField } from '#platform/dsl/records.ts';
+import { nameSessionIfUnlocked, sessionAcceptsAutoName } from './session-names.ts';
+import type { SessionNamingRequest } from './session-naming-request.ts';
+import { getSessionState } from './session-state.ts';
+
+/** Asks a model for a title of the text. */
+export type TitleStep = (request: SessionNamingRequest, contextText: string) => Promise<TitleOutcome>;
+export type TitleOutcome =
+  { readonly kind: 'named'; readonly name: string } | { readonly kind: 'skip' } | { readonly kind: 'error' };
+
+const MOST_CONTEXT = 2000;
+
+const debug = makeDebug('session-naming');
+
+const noModel: TitleStep = async () => ({ kind: 'skip' });
+
+/** Never fails: a session that can't be named keeps the name it has, and the answer is null. */
+export async function runSessionNaming(
+  request: SessionNamingRequest,
+  { llm = noModel }: { readonly llm?: TitleStep } = {},
+): Promise<{ name: string | null }> {
+  try {
+    return { name: await findName(request, llm) };
+  } catch (error) {
+    debug('naming failed', Error.isError(error) ? error.message : String(error));
+    return { name: null };
+  }
+}
+
+async function findName(request: SessionNamingRequest, llm: TitleStep): Promise<string | null> {
+  const { tenantId, sessionId, context, preliminary = false } = request;
+  if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
+
+  const own = await nameByExpression(request);
+  if (own !== null) return own;
+
+  const text = buildContextText(request);
+  if (text === '') return null;
+  const outcome = await llm(request, text);
+  if (outcome.kind === 'named') return nameSessionIfUnlocked(tenantId, sessionId, outcome.name, !preliminary);
+  // The person's own words are a fair title until a model gives a better one.
+  if (outcome.kind === 'error' && context.kind === 'prompt') {
+    return nameSessionIfUnlocked(tenantId, sessionId, context.text, false);
+  }
+  return null;
+}
+
+async function nameByExpression({ tenantId, sessionId, titleHint }: SessionNamingRequest): Promise<string | null> {
+  const expression = titleHint?.expression?.trim();
+  if (!expression) return null;
+  const state = await getSessionState(tenantId, sessionId);
+  const name = evaluate(expression, { state, collection: {}, __phase: 'dispatch' });
+  return typeof name === 'string' ? nameSessionIfUnlocked(tenantId, sessionId, name) : null;
+}
+
+/** What a model is shown: the prompt, or only those parameters that the app's author has listed. Empty for nothing. */
+export function buildContextText({ context, titleHint }: SessionNamingRequest): string {
+  if (context.kind === 'prompt') return context.text.replace(/\s+/g, ' ').trim().slice(0, MOST_CONTEXT);
+  const lines = (titleHint?.from ?? []).flatMap(name => {
+    const text = asText(ownField(context.fields, name));
+    return text.trim() === '' ? [] : `${name}: ${text}`;
+  });
+  return lines.join('\n').slice(0, MOST_CONTEXT);
+}
+
+const asText = (value: unknown): string =>
+  ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : '';
