@@ -1,7 +1,7 @@
-import type { Viewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/apps/viewer.ts';
 
 /** The person at a machine, as the host knows them. */
-export function deviceViewer(id: string, role: 'user' | 'admin' = 'user'): Viewer {
+export function deviceViewer(id: string, role: 'user' | 'admin' = 'user'): UserViewer {
   const user = {
     id,
     email: `${id}@example.org`,

@@ -1,9 +1,8 @@
 import type { UiLocale } from '#i18n/locales.ts';
-import type { Viewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/apps/viewer.ts';
 import type { InvokeOutcome, RunOperationReply, SessionState, StoredFile } from '#platform/runtime/transport.ts';
 import type { FileUpload, RunOperationCall } from '../shared/api.ts';
-import type { StreamRequest } from '../shared/stream-relay.ts';
-import type { DesktopShell, ShellPage } from '../shell/desktop-shell.ts';
+import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './app-sessions.ts';
 import type { AppWindows } from './app-windows.ts';
 import type { AppStore } from './apps.ts';
@@ -12,6 +11,7 @@ import type { Broadcast } from './events.ts';
 import type { RarezazIntegration } from './integration.ts';
 import type { Launchers } from './launcher.ts';
 import type { NativeRarezazHost } from './rarezaz-host.ts';
+import type { StreamHub } from './streams.ts';
 import type { Telemetry } from './telemetry.ts';
 import type { HostUpdater } from './updater.ts';
 
@@ -39,7 +39,7 @@ export interface HostContext {
 export interface RarezazRuntime {
   readonly dataDir: string;
   /** The one person of this device, who owns all its apps. */
-  readonly viewer: Viewer & { readonly kind: 'user' };
+  readonly viewer: UserViewer;
   readonly firstRun: boolean;
   close(): void | Promise<void>;
 }
@@ -51,12 +51,4 @@ export interface RuntimeApi {
   uploadFile(upload: FileUpload): Promise<StoredFile>;
   /** The newest first. */
   fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]>;
-}
-
-/** Relays streams of the service to the pages that asked for them. */
-export interface StreamHub {
-  /** The frames go to that page only, and none before this has returned. */
-  start(page: ShellPage, request: StreamRequest): { readonly id: string };
-  cancel(id: string): void;
-  cancelAll(): void;
 }

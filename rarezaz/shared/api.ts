@@ -162,8 +162,10 @@ export interface HostInfo {
   readonly accentColor: string | null;
 }
 
-export type RunOperationCall = Omit<RunOperationRequest, 'params' | 'origin'> &
-  Partial<Pick<RunOperationRequest, 'params' | 'origin'>>;
+export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | 'origin'> {
+  readonly params?: Readonly<Record<string, unknown>> | undefined;
+  readonly origin?: RunOperationRequest['origin'] | undefined;
+}
 
 export interface FileUpload {
   readonly appId: string;

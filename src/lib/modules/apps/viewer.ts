@@ -18,3 +18,6 @@ export interface ViewerUser {
 export type Viewer =
   | { readonly kind: 'user'; readonly user: ViewerUser; readonly owner: { readonly userId: string } }
   | { readonly kind: 'guest'; readonly guestId: string; readonly owner: { readonly guestId: string } };
+
+/** A signed-in viewer, such as the one person of a device. */
+export type UserViewer = Extract<Viewer, { readonly kind: 'user' }>;
