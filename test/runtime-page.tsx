@@ -2,17 +2,20 @@
 import { type ReactNode, useEffect } from 'react';
 import { IntlProvider } from 'use-intl';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
+import { PendingInvokeResumer } from '#platform/runtime/pending-invoke-resumer.tsx';
 import { createQueryManager } from '#platform/runtime/query-manager.ts';
 import { useActionDeps, useEvalContext, useScheduler } from '#platform/runtime/runtime-hooks.ts';
 import { RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
 import type { RuntimeMode } from '#platform/runtime/scheduler.ts';
 import { createRuntimeStore } from '#platform/runtime/store.ts';
+import type { SessionState } from '#platform/runtime/transport.ts';
+import { scriptedTransport } from './scripted-transport.ts';
 
 /** What happened on the page so far. */
 export const seen = { fetches: [] as unknown[], keys: 0, signals: new Set<AbortSignal>() };
 
-function newSession() {
-  const store = createRuntimeStore();
+function newSession(state: SessionState = {}) {
+  const store = createRuntimeStore({ state });
   const queryManager = createQueryManager(store, {
     appId: 'app',
     querySpecs: { clock: { operation: 'clock', params: { at: '{{ now }}' } } },
@@ -23,7 +26,28 @@ function newSession() {
   });
   return { store, queryManager };
 }
-export const sessions = [newSession(), newSession()] as const;
+
+/** The last one was closed while a chain waited for an agent, whose turn has ended since. */
+export const sessions = [
+  newSession(),
+  newSession(),
+  newSession({
+    __pendingInvokes: {
+      r: {
+        id: 'r',
+        agentName: 'main',
+        binding: { text: '$.text' },
+        tail: [{ type: 'state.set', target: 'text', value: '{{ $.text }}' }],
+        local: {},
+        startedAt: Date.now(),
+      },
+    },
+  }),
+] as const;
+
+const transport = scriptedTransport({
+  fetchInvokeOutcomes: async () => [{ invokeId: 'r', status: 'ok', output: { text: 'Hi' }, at: Date.now() }],
+});
 
 function Clock(): ReactNode {
   return <p>{String(interpolate('{{ now }} {{ query.clock }}', useEvalContext()))}</p>;
@@ -53,16 +77,25 @@ export function App({
   usesNow = true,
   mode = 'app',
 }: {
-  session?: 0 | 1;
+  session?: 0 | 1 | 2;
   usesNow?: boolean;
   mode?: RuntimeMode;
 }): ReactNode {
   return (
     <IntlProvider locale="en" messages={{ runtime: {} }}>
-      <RuntimeProvider appId="app" collectionNames={[]} usesNow={usesNow} mode={mode} {...sessions[session]}>
+      <RuntimeProvider
+        appId="app"
+        sessionId="session"
+        transport={transport}
+        collectionNames={[]}
+        usesNow={usesNow}
+        mode={mode}
+        {...sessions[session]}
+      >
         <Clock />
         <Clock />
         <Key />
+        <PendingInvokeResumer />
       </RuntimeProvider>
     </IntlProvider>
   );

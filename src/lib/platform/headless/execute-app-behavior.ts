@@ -65,24 +65,11 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
   const { spec, ctx, initialState, thisValue, invokeAgent, actions = entryOnMount(spec) } = options;
   const { appId, sessionId } = ctx;
   const errors: BehaviorError[] = [];
-  const opTrace: OperationTrace[] = [];
+  const { opTrace, traced } = createTrace();
   const navIntents: string[] = [];
 
   const context = { ...ctx, specOverride: spec };
   const invoke = (operation: string, params: Params) => options.invokeOperation(operation, params, context);
-
-  async function traced<T>(operation: string, params: Params, run: () => Promise<T>, shown: (result: T) => unknown) {
-    const start = performance.now();
-    const call = () => ({ operation, params, ms: Math.round(performance.now() - start) });
-    try {
-      const result = await run();
-      opTrace.push({ ...call(), ok: true, result: shown(result) });
-      return result;
-    } catch (error) {
-      opTrace.push({ ...call(), ok: false, error: failureOf(error).message });
-      throw error;
-    }
-  }
 
   async function readRows(collection: string): Promise<readonly unknown[]> {
     const rows = await invoke('platform.db.query', { collection });
@@ -140,14 +127,7 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
     invokeAgent,
     async runOperation({ operation, params }) {
       try {
-        return {
-          result: await traced(
-            operation,
-            params,
-            () => invoke(operation, params),
-            result => result,
-          ),
-        };
+        return { result: await traced(operation, params, () => invoke(operation, params)) };
       } catch (error) {
         errors.push({ phase: 'operation', opName: operation, message: failureOf(error).message });
         throw error;
@@ -171,6 +151,29 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
   const toasts = store.getState().toasts.map(({ message, variant }) => ({ message, variant }));
   const finalCollections = await readCollections('finalize', 'final collection', { phase: 'final' });
   return { finalState: store.getState().state, finalCollections, errors, opTrace, toasts, navIntents };
+}
+
+/** Notes each call, how it ended and how long it took. `shown` is what stands for its result. */
+function createTrace() {
+  const opTrace: OperationTrace[] = [];
+  async function traced<T>(
+    operation: string,
+    params: Params,
+    run: () => Promise<T>,
+    shown: (result: T) => unknown = result => result,
+  ): Promise<T> {
+    const start = performance.now();
+    const call = () => ({ operation, params, ms: Math.round(performance.now() - start) });
+    try {
+      const result = await run();
+      opTrace.push({ ...call(), ok: true, result: shown(result) });
+      return result;
+    } catch (error) {
+      opTrace.push({ ...call(), ok: false, error: failureOf(error).message });
+      throw error;
+    }
+  }
+  return { opTrace, traced };
 }
 
 /** What an app does when it is opened for the first time: the session's first actions, then those of the first page. */

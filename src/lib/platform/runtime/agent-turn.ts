@@ -111,9 +111,13 @@ async function followTurn(
     }
     if (event.type === 'tool-use') {
       session.updateActivity(activityId, { currentTool: { name: event.name, input: event.input } });
-    } else if (event.type === 'binding') turn.onBinding?.(event.updates);
-    else if (event.type === 'progress') session.pushAgentProgress({ agentName, status: event.status });
-    else if (event.type === 'session-renamed') notifySessionRenamed(sessionId, event.name, true);
+    } else if (event.type === 'binding') {
+      turn.onBinding?.(event.updates);
+    } else if (event.type === 'progress') {
+      session.pushAgentProgress({ agentName, status: event.status });
+    } else if (event.type === 'session-renamed') {
+      notifySessionRenamed(sessionId, event.name, true);
+    }
   }
 
   session.startActivity({ id: activityId, kind: 'agent', agentName, startedAt, currentTool });

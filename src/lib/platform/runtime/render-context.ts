@@ -2,7 +2,7 @@ import type { QuerySpec } from '../dsl/data.ts';
 import type { EvalContext } from '../dsl/expression/context.ts';
 import { resolveValueDeep } from '../dsl/expression/templates.ts';
 import type { QueryManager, ResolveParams } from './query-manager.ts';
-import type { RuntimeStore } from './store.ts';
+import type { RuntimeRecord, RuntimeStore } from './store.ts';
 
 export interface RenderContextOptions {
   store: RuntimeStore;
@@ -20,10 +20,15 @@ export interface RenderContextOptions {
  */
 export function createRenderContext(options: RenderContextOptions): () => EvalContext {
   const { store, queryManager, collectionNames, usesNow, locale, viewer } = options;
+  let seen: RuntimeRecord | undefined;
   let drawn: readonly unknown[] = [];
   let context: EvalContext;
   return () => {
-    const { state, queryData, opQueries, timezone, now: heartbeat } = store.getState();
+    // Every component asks after every change of the store: only the first one looks closer.
+    const record = store.getState();
+    if (record === seen) return context;
+    seen = record;
+    const { state, queryData, opQueries, timezone, now: heartbeat } = record;
     const now = usesNow ? heartbeat : 0;
     const current = [state, queryData, opQueries, timezone, now];
     if (current.some((value, index) => value !== drawn[index])) {

@@ -74,6 +74,15 @@ test('the signal of a page ends with the page and with its session', async () =>
   expect(await signals()).toEqual([true, true]);
 });
 
+test('a page resumes what the last one left waiting, but a preview does not', async () => {
+  const text = () => opened.page.evaluate(() => tested.sessions[2].store.getState().state.text);
+  await show({ session: 2, mode: 'static-preview' });
+  expect(await text()).toBeUndefined();
+  await show(null);
+  await show({ session: 2 });
+  expect(await text()).toBe('Hi');
+});
+
 test.each([
   ['the store', useRuntimeStoreApi, 'RuntimeStoreContext missing'],
   ['a slice', () => useRuntimeStore(({ state }) => state), 'RuntimeStoreContext missing'],
