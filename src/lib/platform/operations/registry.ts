@@ -2,6 +2,7 @@
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
 import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db.ts';
+import { fileExtractText, fileParseExcel } from './platform/file.ts';
 import { httpRequest } from './platform/http.ts';
 import {
   rarezazClipboardRead,
@@ -22,6 +23,8 @@ const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
   'platform.db.delete': dbDelete,
   'platform.db.increment': dbIncrement,
   'platform.db.aggregate': dbAggregate,
+  'platform.file.parseExcel': fileParseExcel,
+  'platform.file.extractText': fileExtractText,
   'platform.http.request': httpRequest,
   'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),

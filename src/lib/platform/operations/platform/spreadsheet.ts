@@ -1,0 +1,126 @@
+// Spreadsheets as header names and one record for each row.
+import { parse } from 'papaparse';
+import { assertUnpackable } from './archive.ts';
+
+export interface SpreadsheetOptions {
+  /** Name or position. */
+  readonly sheet?: string | number | undefined;
+  readonly headerRow: number;
+  readonly trimHeaders: boolean;
+  readonly coerceDates: boolean;
+}
+
+export interface Spreadsheet {
+  readonly headers: string[];
+  readonly rows: Record<string, unknown>[];
+  readonly sheetName: string;
+  readonly totalRows: number;
+  /** What was odd and how it was taken. */
+  readonly warnings: string[];
+}
+
+export interface SpreadsheetFile {
+  readonly bytes: Uint8Array;
+  readonly name: string;
+  readonly mimeType: string | null;
+}
+
+type Cells = readonly unknown[];
+interface Sheet {
+  readonly sheetName: string;
+  /** Absent where there is no sheet to read. */
+  readonly cells?: readonly Cells[];
+}
+
+export async function readSpreadsheet(file: SpreadsheetFile, options: SpreadsheetOptions): Promise<Spreadsheet> {
+  const warnings: string[] = [];
+  const { sheetName, cells } = isCsv(file)
+    ? readCsv(file, options, warnings)
+    : await readWorkbook(file, options, warnings);
+  const { headerRow } = options;
+  if (cells && headerRow > 0 && headerRow >= cells.length) {
+    warnings.push(`headerRow=${headerRow} exceeds total rows (${cells.length}) — returning empty`);
+  }
+  const [first, ...others] = cells?.slice(headerRow) ?? [];
+  if (!first) return { headers: [], rows: [], sheetName, totalRows: 0, warnings };
+  const headers = readHeaders(first, options, warnings);
+  const rows = others.map(row => toRecord(headers, row, options));
+  return { headers, rows, sheetName, totalRows: rows.length, warnings };
+}
+
+const isCsv = ({ name, mimeType }: SpreadsheetFile) =>
+  mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
+
+function readCsv({ bytes, name }: SpreadsheetFile, { sheet }: SpreadsheetOptions, warnings: string[]): Sheet {
+  if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
+  const { data } = parse<string[]>(new TextDecoder().decode(bytes), { skipEmptyLines: true });
+  return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
+}
+
+/** Gives a text its type where nothing gets lost: 007 is no number, or a postal code would change. */
+function typeCell(text: string): unknown {
+  if (text === '') return null;
+  if (text === 'true' || text === 'false') return text === 'true';
+  const number = Number(text);
+  return Number.isFinite(number) && String(number) === text ? number : text;
+}
+
+async function readWorkbook(
+  { bytes }: SpreadsheetFile,
+  { sheet, coerceDates }: SpreadsheetOptions,
+  warnings: string[],
+): Promise<Sheet> {
+  await assertUnpackable(bytes);
+  const { read, utils } = await import('@e965/xlsx');
+  // Without UTC the dates would shift with the machine's time zone.
+  const { SheetNames: names, Sheets: sheets } = read(bytes, { cellDates: coerceDates, UTC: true });
+  const [first] = names;
+  if (first === undefined) {
+    warnings.push('workbook has no sheets');
+    return { sheetName: '' };
+  }
+  const sheetName = chooseSheet(names, sheet) ?? first;
+  if (typeof sheet === 'number' && sheet >= names.length) {
+    warnings.push(`sheet index ${sheet} out of range (workbook has ${names.length} sheet(s)) — fell back to first`);
+  } else if (typeof sheet === 'string' && sheet !== sheetName) {
+    warnings.push(`sheet '${sheet}' not found (available: ${names.join(', ')}) — fell back to first`);
+  }
+  const found = sheets[sheetName];
+  if (!found) {
+    warnings.push(`sheet '${sheetName}' is empty`);
+    return { sheetName };
+  }
+  const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true });
+  return { sheetName, cells };
+}
+
+const chooseSheet = (names: readonly string[], sheet: string | number | undefined) =>
+  typeof sheet === 'number' ? names[sheet] : names.find(name => name === sheet);
+
+function readHeaders(cells: Cells, options: SpreadsheetOptions, warnings: string[]): string[] {
+  const headers: string[] = [];
+  const seen = new Set<string>();
+  for (const [index, cell] of cells.entries()) {
+    const text = String(coerceCell(cell, options) ?? '');
+    const isEmpty = text.trim() === '';
+    const header = isEmpty ? `__EMPTY_${index + 1}` : options.trimHeaders ? text.trim() : text;
+    if (isEmpty) warnings.push(`column ${index + 1} has an empty header — renamed to '${header}'`);
+    if (seen.has(header)) {
+      const why = 'later columns overwrite earlier ones in each row';
+      warnings.push(`duplicate header '${header}' (column ${index + 1}) — ${why}`);
+    }
+    headers.push(header);
+    seen.add(header);
+  }
+  return headers;
+}
+
+/** Built from entries, so that a header such as `__proto__` is a plain key. */
+const toRecord = (headers: readonly string[], cells: Cells, options: SpreadsheetOptions) =>
+  Object.fromEntries(headers.map((header, index) => [header, coerceCell(cells[index], options)]));
+
+function coerceCell(cell: unknown, { coerceDates }: SpreadsheetOptions): unknown {
+  if (!(cell instanceof Date) || !coerceDates) return cell ?? null;
+  const text = cell.toISOString();
+  return text.endsWith('T00:00:00.000Z') ? text.slice(0, 10) : text;
+}
