@@ -60,7 +60,9 @@ export class CloudService {
   /** The built-in operations that the service runs, by name. */
   readonly operations: Record<string, (params: Record<string, unknown>) => unknown> = {
     'platform.ai.generate': ({ prompt }) => ({ text: `An answer to: ${prompt}` }),
-    'platform.geo.geocode': () => ({ results: [] }),
+    'platform.ai.describeImage': () => ({ text: 'A picture.' }),
+    'platform.notify.owner': () => ({ delivered: true }),
+    'platform.geo.geocode': () => ({ found: false, results: [] }),
   };
   aiScript: TurnScript<AiStreamRequest> = ({ params }) => [
     { t: 'delta', text: 'An answer to: ' },
