@@ -151,7 +151,7 @@ test.each<[string, string | null, string | Uint8Array, string, string]>([
 });
 
 test('an archive that says it unpacks to gigabytes is not unpacked', async () => {
-  const bomb = Buffer.from(docx('<w:p>Hi</w:p>'));
+  const bomb = Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:p>Hi</w:p>') }, { level: 0 }));
   bomb.writeUInt32LE(0x7fffffff, bomb.indexOf('PK\x01\x02') + 24);
   await expect(call('extractText', ['a.docx', null, bomb])).rejects.toMatchObject({ code: 'file_unsupported_format' });
   await expect(call('parseExcel', ['a.xlsx', null, bomb])).rejects.toThrow('unpacks to 2147483647 bytes');
