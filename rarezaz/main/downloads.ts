@@ -18,7 +18,8 @@ export const downloadsTo =
 export function downloadName(url: string): string {
   const { pathname, searchParams } = new URL(url);
   const names = [searchParams.get('filename') ?? '', decodeURIComponent(basename(pathname))];
-  const [name = 'download'] = names.map(text => text.split(/[/\\]/).at(-1)).filter(Boolean);
+  // A name that begins with a dot would be hidden, or be a folder.
+  const [name = 'download'] = names.map(text => text.split(/[/\\]/).at(-1)?.replace(/^\.+/, '')).filter(Boolean);
   // Windows takes these for something else than part of a name.
   return name.replace(/[\p{Cc}<>:"|?*]/gu, '_');
 }
