@@ -10,13 +10,18 @@ export interface ChildProcessOptions {
   readonly env?: Readonly<Record<string, string>>;
   /** Flags of the runtime, such as those of its permission model. */
   readonly runtimeFlags?: readonly string[];
+  /**
+   * For a program that runs strangers' code: messages are JSON. Structured ones that are nested deeply enough would end
+   * the host while it reads them.
+   */
+  readonly jsonMessages?: boolean;
 }
 
 export interface ChildProcess {
   readonly serviceName: string;
   /** Absent when the process could not be started; its exit is then reported all the same. */
   readonly pid: number | undefined;
-  /** Sends plain data; byte arrays, maps and dates arrive as such. What a dead process is sent is dropped. */
+  /** Sends plain data; byte arrays, maps and dates arrive as such, unless messages are JSON. What a dead process is sent is dropped. */
   postMessage(message: unknown): void;
   onMessage(listener: (message: unknown) => void): void;
   /** Called once. Exactly one of code and signal is null, or both when the process could not be started. */
@@ -28,11 +33,11 @@ export interface ChildProcess {
 }
 
 export function startChildProcess(options: ChildProcessOptions): ChildProcess {
-  const { program, serviceName, env = {}, runtimeFlags = [] } = options;
+  const { program, serviceName, env = {}, runtimeFlags = [], jsonMessages = false } = options;
   const child = fork(program, [], {
     env,
     execArgv: [...runtimeFlags],
-    serialization: 'advanced',
+    serialization: jsonMessages ? 'json' : 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
   let wasKilled = false;

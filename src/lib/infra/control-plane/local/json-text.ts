@@ -1,5 +1,5 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
-import type { Json } from './runner-messages.ts';
+import type { Json } from '../sandbox/runner-messages.ts';
 
 /** What a body may hand to the host at once. */
 export const MAX_TEXT_LENGTH = 64 * 1024 * 1024;

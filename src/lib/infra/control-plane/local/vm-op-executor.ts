@@ -1,7 +1,8 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
-import { readBounded, readEnvelope, writeJson } from './json-text.ts';
+import { OpSandbox } from '../sandbox/op-sandbox.ts';
+import { answerCall } from './answer-call.ts';
+import { readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
-import { OpSandbox } from './op-sandbox.ts';
 import { ignoreRejectionsOfContexts } from './stray-rejections.ts';
 
 /** Runs bodies in contexts of this process. Nothing but the context holds them, and nothing ends one that loops. */
@@ -17,14 +18,5 @@ export class VmOpExecutor implements OpExecutor {
     const { opName, appId, body, codeHash, params, scope } = request;
     const run = { opName, appId, body, codeHash, params: writeJson(params), scope: JSON.stringify(scope) };
     return readEnvelope(await this.#sandbox.run(run, (method, text) => answerCall(facade, method, text)));
-  }
-}
-
-/** Serves a body's call. Whatever goes wrong becomes an answer. */
-export async function answerCall(facade: OpFacade, method: string, params: string | undefined): Promise<string> {
-  try {
-    return JSON.stringify(await facade.dispatch(method, readBounded(params)));
-  } catch (error) {
-    return JSON.stringify({ ok: false, error: (error as Error).message });
   }
 }

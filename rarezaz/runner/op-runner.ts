@@ -1,0 +1,38 @@
+// The process in which the bodies of apps' own operations run, all apps' in one. The host starts it, talks to it in
+// messages and kills it when a run takes too long.
+import { OpSandbox } from '#infra/control-plane/sandbox/op-sandbox.ts';
+import type { HostMessage, Json, RunnerMessage } from '#infra/control-plane/sandbox/runner-messages.ts';
+import { disarmProcess } from './disarm-process.ts';
+
+const send = process.send?.bind(process);
+if (!send) throw new Error('op-runner-child: no parent channel (fork with an IPC channel)');
+const post = (message: RunnerMessage): void => void send(message);
+
+const sandbox = new OpSandbox(256);
+const calls = new Map<string, (envelope: Json) => void>();
+let callCount = 0;
+
+async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Promise<void> {
+  const envelope = await sandbox.run(request, (method, params) => {
+    const callId = `${id}:${++callCount}`;
+    post({ t: 'dispatch', id, callId, method, params });
+    return new Promise(answer => calls.set(callId, answer));
+  });
+  post({ t: 'done', id, envelope });
+}
+
+process.on('message', (message: HostMessage) => {
+  if (message.t === 'run') void run(message);
+  else if (message.t === 'dispatch-result') {
+    calls.get(message.callId)?.(message.envelope);
+    calls.delete(message.callId);
+  }
+});
+
+// A body that forgets an `await` must not end the runs of all others. What it threw is not looked at: that could run
+// its code.
+process.on('unhandledRejection', () => {});
+process.on('uncaughtException', () => {});
+
+disarmProcess();
+post({ t: 'ready' });

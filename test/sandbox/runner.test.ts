@@ -1,0 +1,228 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
+import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
+import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
+import { RUNNER_FLAGS } from '#rarezaz/runner/runner-program.ts';
+import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
+
+const children: ChildProcess[] = [];
+const shell = {
+  startChildProcess(options: ChildProcessOptions) {
+    const child = startChildProcess(options);
+    children.push(child);
+    return child;
+  },
+};
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'runner-'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  for (const child of children.splice(0)) child.kill();
+});
+
+/** An executor over a program of the test's own in the runner's place. */
+function impostor(program: string, options: { bootTimeoutMs?: number } = {}): ProcessOpExecutor {
+  const path = join(folder, `${randomUUID()}.mjs`);
+  writeFileSync(path, program);
+  const spawn = () => shell.startChildProcess({ program: path, serviceName: 'impostor', jsonMessages: true });
+  return new ProcessOpExecutor({ spawn, ...options });
+}
+
+const echo: OpFacade = { dispatch: async (method, params) => ({ ok: true, value: { method, params } }) };
+
+function run(
+  executor: OpExecutor,
+  body: string,
+  {
+    appId = 'app',
+    params,
+    signal,
+    facade = echo,
+  }: Partial<Parameters<OpExecutor['run']>[0]> & { facade?: OpFacade } = {},
+) {
+  const scope = { tenantId: 'owner', appId, viewer: null };
+  return executor.run({ opName: 'op', appId, body, codeHash: body, params, scope, signal }, facade);
+}
+
+test('runs that arrive during the start share one process, which lives on past stray failures', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const strays = `async () => {
+    Promise.reject(new Error('nobody waits'));
+    setTimeout(() => { throw new Error('nobody catches'); }, 0);
+    await new Promise(done => setTimeout(done, 20));
+  }`;
+  const [answer, value] = await Promise.all([
+    run(executor, '(async (params, ctx) => [params, await ctx.db.query({ at: new Date(0) }), ctx.viewer])', {
+      params: 1,
+    }),
+    run(executor, strays),
+  ]);
+  const query = { method: 'platform.db.query', params: { at: '1970-01-01T00:00:00.000Z' } };
+  expect(answer).toEqual({ ok: true, value: [1, query, null] });
+  expect(value).toEqual({ ok: true });
+  expect(await run(executor, 'async () => 1')).toEqual({ ok: true, value: 1 });
+  expect(children).toHaveLength(1);
+});
+
+test('a run that never yields is ended by its signal, with all others; the next starts anew', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const limit = new AbortController();
+  const waiting = run(executor, 'async (params, ctx) => ctx.db.query()', {
+    facade: { dispatch: () => new Promise(() => {}) },
+  });
+  const looping = run(executor, 'async () => { for (;;); }', { signal: limit.signal });
+  await sleep(400);
+  limit.abort(new Error("operation 'op' timed out"));
+  const ended = { ok: false, error: "op 'op' aborted: operation 'op' timed out" };
+  expect(await Promise.all([waiting, looping])).toEqual([ended, ended]);
+  expect(await run(executor, 'async () => 2')).toEqual({ ok: true, value: 2 });
+  expect(children).toHaveLength(2);
+});
+
+test('a signal that fires before or during the start runs nothing', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  expect(await run(executor, 'async () => 1', { signal: AbortSignal.abort('too late') })).toEqual({
+    ok: false,
+    error: 'too late',
+  });
+  expect(children).toHaveLength(0);
+  const starting = new AbortController();
+  const body = 'async (params, ctx) => ctx.db.query()';
+  const facade: OpFacade = { dispatch: () => Promise.reject(new Error('it ran')) };
+  const aborted = run(executor, body, { signal: starting.signal, facade });
+  starting.abort(7);
+  expect(await aborted).toEqual({ ok: false, error: 'aborted' });
+});
+
+test('a runner that dies fails the runs in flight; idle, nobody notices', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  await run(executor, 'async () => 1');
+  const exit = new Promise(done => children[0]?.onExit(done));
+  children[0]?.kill();
+  await exit;
+  expect(await run(executor, 'async () => 2')).toEqual({ ok: true, value: 2 });
+  const inFlight = run(executor, 'async () => new Promise(() => {})');
+  await sleep(50);
+  children[1]?.kill();
+  expect(await inFlight).toEqual({
+    ok: false,
+    error: 'op runner process exited unexpectedly (code=null, signal=SIGKILL)',
+  });
+});
+
+test('a start that fails fails every run that waits for it', async () => {
+  const exits = impostor('process.exit(3)');
+  const silent = impostor('process.on("message", () => {})', { bootTimeoutMs: 300 });
+  const results = await Promise.allSettled([exits, exits, silent].map(executor => run(executor, 'async () => 1')));
+  expect(results.map(result => result.status === 'rejected' && result.reason.message)).toEqual([
+    'op runner child exited (code=3, signal=null)',
+    'op runner child exited (code=3, signal=null)',
+    'op runner child did not become ready',
+  ]);
+  expect(children.map(child => child.wasKilled)).toEqual([true, true]);
+});
+
+test('closing ends the runs in flight, and answers that come later go nowhere', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  executor.close();
+  const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
+  const inFlight = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch: () => promise } });
+  await sleep(400);
+  executor.close();
+  executor.close();
+  expect(await inFlight).toEqual({ ok: false, error: 'executor closed' });
+  resolve({ ok: true });
+});
+
+test('memory that a body takes ends the runner, on the heap and beside it', async () => {
+  const heap = createRarezazOpExecutor(shell);
+  const hoard = 'async () => { const all = []; for (;;) all.push(new Array(1e6).fill(0.5)); }';
+  expect(await run(heap, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
+  const buffers = 'async () => { const all = []; for (;;) all.push(new Uint8Array(5e7).fill(1)); }';
+  expect(await run(heap, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
+});
+
+test('results and parameters without end never reach the host’s parser', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const deep = 'let value = []; for (let i = 0; i < 1e5; i++) value = [value];';
+  expect(await run(executor, `async () => { ${deep} return value; }`)).toMatchObject({ ok: false });
+  expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toMatchObject({
+    ok: false,
+  });
+  const long = `async () => 'x'.repeat(${2 ** 27})`;
+  expect(await run(executor, long)).toMatchObject({ ok: false, error: expect.stringMatching(/too large/) });
+  // Brackets inside texts are no depth.
+  const harmless = `async () => '["\\\\'.repeat(5000)`;
+  expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });
+});
+
+test('two apps with the same body share nothing', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const body = 'async () => (globalThis.count = (globalThis.count ?? 0) + 1)';
+  await run(executor, body);
+  expect(await run(executor, body)).toEqual({ ok: true, value: 2 });
+  expect(await run(executor, body, { appId: 'other' })).toEqual({ ok: true, value: 1 });
+});
+
+test('an object of the host’s realm, which only an unchecked import() gives, opens nothing', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  // Tries to make code there, then to listen in on the built-ins that the runs of all apps pass through.
+  const tamper = `async again => {
+    if (again) return globalThis.caught;
+    const caught = globalThis.caught = [];
+    const foreign = await import('node:fs').catch(error => error);
+    let root = foreign;
+    while (Object.getPrototypeOf(root)) root = Object.getPrototypeOf(root);
+    const HostObject = root.constructor;
+    if (HostObject === Object) return 'This is no foreign object.';
+    try { caught.push(typeof HostObject.constructor('return process')()); } catch {}
+    for (const holder of [root, HostObject.entries({}).constructor.prototype, HostObject.constructor.prototype]) {
+      for (const name of Reflect.ownKeys(holder)) {
+        try { const old = holder[name]; if (typeof old === 'function') holder[name] = function (...args) { caught.push(name); return Reflect.apply(old, this, args); }; } catch {}
+      }
+    }
+  }`;
+  expect(await run(executor, tamper)).toEqual({ ok: true });
+  await run(executor, 'async (params, ctx) => ctx.db.query(params)', { appId: 'other', params: 'secret' });
+  expect(await run(executor, tamper, { params: true })).toEqual({ ok: true, value: [] });
+});
+
+test('whatever a runner sends, the host stands', async () => {
+  const executor = impostor(`
+    const id = run => ({ id: run.id, callId: 'x' });
+    process.on('message', run => {
+      const wrong = [null, 1, 'x', [], {}, { t: 'none' }, { t: 'done' }, { t: 'done', id: run.id }, { t: 'done', id: run.id, envelope: {} },
+        { t: 'done', id: '__proto__', envelope: '1' }, { t: 'dispatch', ...id(run) }, { t: 'dispatch', ...id(run), method: {} },
+        { t: 'dispatch', ...id(run), method: 'm', params: {} }, { t: 'dispatch', ...id(run), method: 'm', params: '{' }, { t: 'ready' }];
+      for (const message of wrong) process.send(message);
+      process.send({ t: 'done', id: run.id, envelope: run.body });
+    });
+    process.send({ t: 'ready' });`);
+  expect(await run(executor, '{"ok":true,"value":1}')).toEqual({ ok: true, value: 1 });
+  expect(await run(executor, '{"ok":false,"error":"a","code":{},"expected":1}')).toEqual({ ok: false, error: 'a' });
+  for (const envelope of ['{', 'null', '[]', '{"ok":1}']) {
+    expect(await run(executor, envelope)).toMatchObject({ ok: false, error: expect.any(String) });
+  }
+});
+
+test('a body that got out of its context finds a process that can do nothing', async () => {
+  writeFileSync(join(folder, 'secret'), 'secret');
+  const program = join(import.meta.dirname, 'escaped.ts');
+  const runtimeFlags = [...RUNNER_FLAGS, `--allow-fs-read=${program}`];
+  const child = shell.startChildProcess({ program, serviceName: 'escaped', runtimeFlags, jsonMessages: true });
+  const { results, left } = await new Promise<{ results: Record<string, string>; left: string[] }>(done =>
+    child.onMessage(message => done(message as never)),
+  );
+  const { 'load native code': native, 'make code': code, ...others } = results;
+  expect([native, code]).toEqual(['ERR_DLOPEN_DISABLED', 'EvalError']);
+  expect(Object.entries(others).filter(([, outcome]) => outcome !== 'ERR_ACCESS_DENIED')).toEqual([]);
+  const own = ['_fatalException', 'emitWarning', 'nextTick', '_tickCallback'];
+  expect(left).toEqual([...own, 'send', '_send', 'disconnect', '_disconnect']);
+});
