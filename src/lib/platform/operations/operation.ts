@@ -39,6 +39,8 @@ export interface OperationWork<Params = unknown, Result = unknown> {
   readonly outputSchema?: z.ZodType<Result>;
   /** A method, so that work with exact parameters also counts as work with any. */
   handler(params: Params, context: OperationContext): Promise<unknown>;
+  /** What logs keep of parameters and result, where these may hold what nobody else should read. */
+  readonly toLog?: (value: unknown) => unknown;
 }
 
 /** One operation, built in or an app's own. An absent `effect` counts as `write`. */

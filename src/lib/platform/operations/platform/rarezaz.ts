@@ -202,11 +202,18 @@ export const rarezazPick = defineOperation({
   },
 });
 
+/** Clipboards often hold passwords, so logs only learn how long each text was. */
+const textLengths = (value: unknown) =>
+  JSON.parse(JSON.stringify(value) ?? 'null', (_, member) =>
+    typeof member === 'string' ? { length: member.length } : member,
+  );
+
 export const rarezazClipboardRead = defineOperation({
   description:
     "Kivo Rarezaz only: read the clipboard's plain text. Needs clipboard: true in meta.rarezaz.permissions. Returns {text}, empty when the clipboard holds no text. Not available to AI agents.",
   paramsSchema: z.object({}),
   outputSchema: z.object({ text: z.string() }),
+  toLog: textLengths,
   async handler(_, context) {
     const { host } = await requireRarezaz('platform.rarezaz.clipboard.read', context);
     if (context.agentCall) {
@@ -223,6 +230,7 @@ export const rarezazClipboardWrite = defineOperation({
     'Kivo Rarezaz only: put plain text on the clipboard. Needs clipboard: true in meta.rarezaz.permissions. Returns {ok: true}. Show a toast afterwards, since nothing else tells the user that it happened.',
   paramsSchema: z.object({ text: z.string().max(MAX_CLIPBOARD_CHARS) }),
   outputSchema: z.object({ ok: z.literal(true) }),
+  toLog: textLengths,
   async handler({ text }, context) {
     const { host } = await requireRarezaz('platform.rarezaz.clipboard.write', context);
     await host.writeClipboardText(text);

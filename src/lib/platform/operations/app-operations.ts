@@ -1,0 +1,78 @@
+// The operations that an app's author wrote, in the form of the built-in ones. Their bodies run in the control plane.
+import { z } from 'zod';
+import { loadEffectiveSpec } from '#modules/apps/load.ts';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { AppOperationSpec } from '#platform/dsl/operations.ts';
+import { currentControlPlane } from './control-plane.ts';
+import type { OperationDefinition } from './operation.ts';
+import { tryCompile } from './operation-body.ts';
+
+/** The operations of the document that the session runs, or of the one that is handed in. */
+export async function loadAppOperations(
+  tenantId: string,
+  appId: string,
+  sessionId?: string,
+  specOverride?: AppSpec,
+): Promise<readonly OperationDefinition[]> {
+  const spec = specOverride ?? (await loadEffectiveSpec(tenantId, appId, sessionId));
+  if (!spec) return [];
+  // Documents from the database are frozen, and the same for as long as their text is.
+  return Object.isFrozen(spec) ? recordsOf.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);
+}
+
+const recordsOf = new WeakMap<AppSpec, readonly OperationDefinition[]>();
+
+function buildRecords({ operations = {} }: AppSpec): readonly OperationDefinition[] {
+  return Object.entries(operations).flatMap(([name, operation]) => {
+    if (operation.enabled === false) return [];
+    try {
+      return [toRecord(name, operation)];
+    } catch (error) {
+      console.warn(`[kivo] app operation '${name}' failed to load: ${(error as Error).message}`);
+      return [];
+    }
+  });
+}
+
+function toRecord(name: string, operation: AppOperationSpec): OperationDefinition {
+  const { description, effect = 'write', paramsSchema, body } = operation;
+  tryCompile(body);
+  return {
+    name,
+    description,
+    effect,
+    paramsSchema: buildParamsSchema(paramsSchema),
+    async handler(params, { tenantId, appId, controlPlane, access, ...context }) {
+      if (controlPlane) console.log(`[ulvo] custom_op ${JSON.stringify({ op: name, appId })}`);
+      const { sessionId, userId, viewer, meter, scheduled, agentCall } = context;
+      const { elevated: _, ...ownAccess } = access ?? {};
+      const ctx = {
+        sessionId,
+        userId,
+        viewer,
+        meter,
+        scheduled,
+        ...(agentCall && { agentCall }),
+        ...(access && { access: ownAccess as typeof access }),
+      };
+      return (controlPlane ?? currentControlPlane()).execOp({ tenantId, appId, operationName: name, params, ctx });
+    },
+  };
+}
+
+const TYPES = new Map<string, z.ZodType>([
+  ['string', z.string()],
+  ['number', z.number()],
+  ['boolean', z.boolean()],
+  ['date', z.string()],
+  ['array', z.array(z.unknown())],
+  ['object', z.record(z.string(), z.unknown())],
+]);
+const ANYTHING = z.unknown().optional();
+
+/** Parameters by the words of their types. A question mark after the word makes one optional. */
+export function buildParamsSchema(words: Readonly<Record<string, string>>): z.ZodType {
+  const typeOf = (word: string) =>
+    word.endsWith('?') ? (TYPES.get(word.slice(0, -1)) ?? ANYTHING).optional() : (TYPES.get(word) ?? ANYTHING);
+  return z.object(Object.fromEntries(Object.entries(words).map(([name, word]) => [name, typeOf(word)])));
+}

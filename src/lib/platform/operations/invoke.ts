@@ -1,0 +1,48 @@
+// Runs an operation by its name for an app: a built-in one, else one of the app's own.
+import { previewValue, timeAndLog } from '#modules/apps/logs/session-logs.ts';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { loadAppOperations } from './app-operations.ts';
+import { type OperationContext, type OperationDefinition, runOperation } from './operation.ts';
+import { PLATFORM_BY_NAME } from './registry.ts';
+
+export class OperationNotFoundError extends Error {
+  override readonly name = 'OperationNotFoundError';
+
+  constructor(operation: string, appId: string) {
+    super(`Operation '${operation}' not found for app ${appId}`);
+  }
+}
+
+/** A call that belongs to a session leaves a row in its log, whatever becomes of it. */
+export async function invokeOperation(name: string, params: unknown, context: OperationContext): Promise<unknown> {
+  const { tenantId, appId, sessionId } = context;
+  if (sessionId === undefined) return invokeUnlogged(name, params, context);
+  const toLog = PLATFORM_BY_NAME.get(name)?.toLog ?? (value => value);
+  const payload = { operation: name, params: toLog(params) };
+  return timeAndLog(
+    { tenantId, appId, sessionId, kind: 'operation.call', payload },
+    () => invokeUnlogged(name, params, context),
+    result => previewValue(toLog(result)),
+  );
+}
+
+export async function invokeUnlogged(name: string, params: unknown, context: OperationContext): Promise<unknown> {
+  const { tenantId, appId, sessionId, specOverride } = context;
+  return runOperation(await resolveOperationForApp(tenantId, appId, name, sessionId, specOverride), params, context);
+}
+
+/** What the name means for the app. Built-in names are never looked up among the app's own. */
+export async function resolveOperationForApp(
+  tenantId: string,
+  appId: string,
+  name: string,
+  sessionId?: string,
+  specOverride?: AppSpec,
+): Promise<OperationDefinition> {
+  const builtIn = PLATFORM_BY_NAME.get(name);
+  if (builtIn) return builtIn;
+  const own = await loadAppOperations(tenantId, appId, sessionId, specOverride);
+  const operation = own.find(record => record.name === name);
+  if (!operation) throw new OperationNotFoundError(name, appId);
+  return operation;
+}
