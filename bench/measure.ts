@@ -11,15 +11,35 @@ export interface Figure {
 /** What each `*.bench.ts` exports as its default. */
 export type Bench = () => Promise<Figure[]> | Figure[];
 
+interface Rounds {
+  readonly rounds?: number;
+  readonly warmUp?: number;
+  /** Runs before each measurement and isn't timed. */
+  readonly reset?: () => unknown;
+}
+
 /** The median duration of `run` in milliseconds, after a warm-up. Medians shrug off a busy machine. */
-export async function medianMs(run: () => unknown, { rounds = 30, warmUp = 5 } = {}): Promise<number> {
-  const times: number[] = [];
+export const medianMs = (run: () => unknown, rounds?: Rounds): Promise<number> =>
+  medianOf(() => durationMs(run, rounds), rounds);
+
+/** How many times longer `run` takes than `base`. Both run in turns, so a burst of other work slows both. */
+export const medianRatio = (run: () => unknown, base: () => unknown, rounds?: Rounds): Promise<number> =>
+  medianOf(async () => (await durationMs(run, rounds)) / (await durationMs(base, rounds)), rounds);
+
+async function medianOf(measure: () => Promise<number>, { rounds = 30, warmUp = 5 }: Rounds = {}): Promise<number> {
+  const results: number[] = [];
   for (let round = -warmUp; round < rounds; round++) {
-    const start = performance.now();
-    const result = run();
-    if (result instanceof Promise) await result;
-    if (round >= 0) times.push(performance.now() - start);
+    const result = await measure();
+    if (round >= 0) results.push(result);
   }
-  times.sort((a, b) => a - b);
-  return times[times.length >> 1] as number;
+  results.sort((a, b) => a - b);
+  return results[results.length >> 1] as number;
+}
+
+async function durationMs(run: () => unknown, { reset }: Rounds = {}): Promise<number> {
+  await reset?.();
+  const start = performance.now();
+  const result = run();
+  if (result instanceof Promise) await result;
+  return performance.now() - start;
 }

@@ -1,0 +1,69 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+
+const writer = join(import.meta.dirname, 'writer.ts');
+
+/** Lets a writer work in the folder and kills it at a random moment. Returns what it had acknowledged. */
+async function writeAndKill(folder: string): Promise<string[]> {
+  const child = spawn(process.execPath, [writer, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+  let output = '';
+  child.stdout.on('data', text => (output += text));
+  const closed = once(child, 'close');
+  await Promise.race([once(child.stdout, 'data'), closed]);
+  await sleep(Math.random() * 200);
+  child.kill('SIGKILL');
+  const [, signal] = await closed;
+  expect(signal).toBe('SIGKILL');
+  return output.split('\n').slice(0, -1);
+}
+
+function check(folder: string, acknowledged: readonly string[]) {
+  const db = new DatabaseSync(join(folder, 'data.db'));
+  const ids = (query: string) => new Set<unknown>(db.prepare(query, { returnArrays: true }).all().flat());
+  expect(db.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
+  const known = { session: ids('SELECT id FROM sessions'), file: ids('SELECT id FROM files') };
+  const lost = acknowledged.filter(line => {
+    const [kind, id] = line.split(' ') as ['session' | 'file', string];
+    return !known[kind].has(id);
+  });
+  expect(lost).toEqual([]);
+  expect(ids('SELECT id FROM session_logs')).toEqual(known.session);
+  const twice = 'SELECT name FROM files WHERE superseded_at IS NULL GROUP BY name HAVING count(*) > 1';
+  expect(db.prepare(twice).all()).toEqual([]);
+  const assets = join(folder, 'files/owner/asset');
+  // A kill may come before the first file.
+  mkdirSync(assets, { recursive: true });
+  const stored = new Map(
+    readdirSync(assets)
+      .filter(name => !name.startsWith('.'))
+      .map(name => [name, readFileSync(join(assets, name))]),
+  );
+  for (const bytes of stored.values()) expect(bytes.readUInt32LE()).toBe(bytes.length);
+  for (const { id, size } of db.prepare('SELECT id, size FROM files').all())
+    expect(stored.get(id as string)?.length).toBe(size);
+  db.close();
+}
+
+test('a host that is killed at any moment loses nothing that it acknowledged', { timeout: 60_000 }, async () => {
+  const run = async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'kivo-kill-'));
+    try {
+      const acknowledged: string[] = [];
+      for (let time = 0; time < 8; time++) {
+        acknowledged.push(...(await writeAndKill(folder)));
+        check(folder, acknowledged);
+      }
+      return acknowledged;
+    } finally {
+      rmSync(folder, { recursive: true });
+    }
+  };
+  const acknowledged = (await Promise.all([run(), run(), run(), run()])).flat();
+  expect(new Set(acknowledged.map(line => line.split(' ')[0]))).toEqual(new Set(['session', 'file']));
+});

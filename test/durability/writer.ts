@@ -1,0 +1,42 @@
+// Writes rows and files as fast as it can and prints each once it is acknowledged, until it is killed.
+import { randomInt, randomUUID } from 'node:crypto';
+import { writeSync } from 'node:fs';
+import { join } from 'node:path';
+import { atomicWrite, db, installLocalDb } from '#infra/db/db.ts';
+import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
+import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
+import { apps, sessionLogs, sessions, users } from '#infra/db/schema.ts';
+import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
+import { installLocalObjectStore } from '#infra/storage/object-store.ts';
+import { writeAsset } from '#modules/apps/assets/service.ts';
+
+const folder = process.argv[2] as string;
+const local = createLocalSqliteDb(join(folder, 'data.db'));
+ensureLocalPlatformSchema(local);
+installLocalDb(local);
+installLocalObjectStore(new FsObjectStore(join(folder, 'files')));
+
+const createdAt = new Date();
+const own = { ownerId: 'owner', appId: 'app', createdAt };
+await db.insert(users).values({ id: 'owner', email: 'o', createdAt }).onConflictDoNothing();
+await db
+  .insert(apps)
+  .values({ id: 'app', ownerId: 'owner', slug: 'app', name: 'app', spec: {}, createdAt, updatedAt: createdAt })
+  .onConflictDoNothing();
+
+const acknowledge = (kind: string, id: string) => writeSync(1, `${kind} ${id}\n`);
+
+while (true) {
+  const id = randomUUID();
+  await atomicWrite(() => [
+    db.insert(sessions).values({ id, state: { id }, ...own }),
+    db.insert(sessionLogs).values({ id, sessionId: id, kind: 'error', payload: id, ...own }),
+  ]);
+  acknowledge('session', id);
+  // The content tells its own length, so that a part of it shows.
+  const bytes = Buffer.alloc(randomInt(4, 300_000), 7);
+  bytes.writeUInt32LE(bytes.length);
+  const name = `asset-${randomInt(3)}`;
+  const asset = { tenantId: 'owner', appId: 'app', scope: 'app-asset', mimeType: 'text/plain', name, bytes } as const;
+  acknowledge('file', (await writeAsset(asset)).meta.id);
+}
