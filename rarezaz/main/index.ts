@@ -1,5 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { defaultUiLocale } from '#i18n/locales.ts';
+import { hostCapabilities } from '#platform/dsl/compatibility.ts';
+import { DEFAULT_CLOUD_BASE_URL, IPC_CONTRACT_VERSION } from '#rarezaz/shared/product.ts';
 import { BrowserShell } from '#rarezaz/shell/browser-shell.ts';
 
 const root = join(import.meta.dirname, '..', '..');
@@ -16,7 +19,17 @@ const shell = new BrowserShell({
 
 if (await shell.requestSingleInstanceLock()) {
   shell.on('all-windows-closed', () => void shell.quit());
-  shell.handle('host.info', () => ({ name: shell.appName, hostVersion: shell.appVersion }));
+  shell.handle('host.info', () => ({
+    hostVersion: shell.appVersion,
+    contractVersion: IPC_CONTRACT_VERSION,
+    platform: process.platform,
+    dataDir: shell.getPath('userData'),
+    capabilities: hostCapabilities(),
+    cloud: { baseUrl: DEFAULT_CLOUD_BASE_URL, loggedIn: false, upgradeRequired: false },
+    locale: defaultUiLocale,
+    accentColor: shell.accentColor,
+  }));
+  shell.handle('apps.list', () => []);
   await shell.whenReady();
   shell.createWindow({
     title: shell.appName,

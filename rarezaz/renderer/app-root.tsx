@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { HostInfo } from '../shared/api.ts';
+import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
+import { hexToHslTriplet } from './accent-color.ts';
+import { AppRunView } from './app-run-view.tsx';
+import { LauncherScreen } from './launcher-screen.tsx';
+import { screenFor } from './routes.ts';
+import { useHashRoute } from './use-hash-route.ts';
+import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
+
+/** The one root of every window: its route decides the screen. */
+export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
+  const [route, setRoute] = useHashRoute();
+  const [cloud, setCloud] = useState(host.cloud);
+  const scheme = usePreferredShellScheme();
+  const isStandalone = getRarezazBridge().isStandalone();
+
+  useEffect(() => {
+    const { dataset, style } = document.documentElement;
+    dataset.kivoPlatform = host.platform;
+    dataset.kivoWindow = isStandalone ? 'app' : 'main';
+    style.colorScheme = scheme === 'warm-dark' ? 'dark' : 'light';
+  }, [host.platform, isStandalone, scheme]);
+
+  useEffect(() => {
+    showAccent(host.accentColor);
+    return onHostEvent('host:accent', ({ accentColor }) => showAccent(accentColor));
+  }, [host.accentColor]);
+
+  useEffect(() => onHostEvent('host:navigate', event => setRoute(event.route)), [setRoute]);
+  useEffect(() => onHostEvent('cloud:changed', setCloud), []);
+
+  const screen = screenFor(route);
+  return (
+    <div data-shell-scheme={scheme} className="flex h-screen flex-col">
+      {screen.kind === 'app' ? (
+        <AppRunView
+          key={screen.key}
+          appId={screen.appId}
+          sessionId={screen.sessionId}
+          isStandalone={isStandalone}
+          onBack={() => setRoute('/')}
+          setRoute={setRoute}
+        />
+      ) : (
+        <LauncherScreen
+          host={host}
+          cloud={cloud}
+          setCloud={setCloud}
+          pendingInstall={screen.pendingInstall}
+          setRoute={setRoute}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Without a colour of the desktop's, the stylesheet has its own. */
+function showAccent(color: string | null): void {
+  const { style } = document.documentElement;
+  const triplet = color && hexToHslTriplet(color);
+  if (triplet) style.setProperty('--kivo-system-accent', triplet);
+  else style.removeProperty('--kivo-system-accent');
+}

@@ -1,0 +1,14 @@
+import { useSyncExternalStore } from 'react';
+
+export type ShellScheme = 'warm' | 'warm-dark';
+
+const preference = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
+
+function subscribe(onChange: () => void): () => void {
+  preference?.addEventListener('change', onChange);
+  return () => preference?.removeEventListener('change', onChange);
+}
+
+/** The colours of the host's own screens, which follow the desktop. */
+export const usePreferredShellScheme = (): ShellScheme =>
+  useSyncExternalStore(subscribe, () => (preference?.matches ? 'warm-dark' : 'warm'));

@@ -1,0 +1,48 @@
+// How the pages of the host's windows reach the host.
+import { fieldAt } from '#platform/dsl/records.ts';
+import { TransportError } from '#platform/runtime/transport.ts';
+import type { HostChannel, HostEvent, HostEvents, HostReply, HostRequest } from './api.ts';
+import type { IpcErrorEnvelope } from './ipc-error.ts';
+import type { PageBridge } from './page-bridge.ts';
+
+type Request<Channel extends HostChannel> =
+  undefined extends HostRequest<Channel> ? [request?: HostRequest<Channel>] : [request: HostRequest<Channel>];
+
+/** Fails with a `TransportError` where the page runs outside the host's windows. */
+export function getRarezazBridge(): PageBridge {
+  const bridge = globalThis.window?.kivoRarezaz;
+  if (!bridge) throw new TransportError('rarezaz bridge unavailable');
+  return bridge;
+}
+
+/** Every failure is a `TransportError`. */
+export async function invokeHost<Channel extends HostChannel>(
+  channel: Channel,
+  ...[request]: Request<Channel>
+): Promise<HostReply<Channel>> {
+  try {
+    return (await getRarezazBridge().invoke(channel, request)) as HostReply<Channel>;
+  } catch (error) {
+    throw toTransportError(error);
+  }
+}
+
+/** Returns the function that ends the subscription. */
+export function onHostEvent<Event extends HostEvent>(
+  event: Event,
+  callback: (payload: HostEvents[Event]) => void,
+): () => void {
+  return getRarezazBridge().on(event, payload => callback(payload as HostEvents[Event]));
+}
+
+/** What a shell may put in front of a failed call's message when it can't carry the envelope. */
+const SHELL_PREFIX = /^Error invoking remote method '[^']+': (Error: )?/;
+
+export function toTransportError(failure: unknown): TransportError {
+  if (failure instanceof TransportError) return failure;
+  if (!(failure instanceof Error)) return new TransportError(String(failure));
+  const { ipc } = failure as { ipc?: unknown };
+  if (fieldAt(ipc, '__kivoIpcError') !== true) return new TransportError(failure.message.replace(SHELL_PREFIX, ''));
+  const { message, status, code } = ipc as IpcErrorEnvelope;
+  return new TransportError(message, { status, code });
+}
