@@ -3,6 +3,7 @@ import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/
 import type { OperationDefinition, OperationWork } from './operation.ts';
 import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db.ts';
 import { fileExtractText, fileParseExcel } from './platform/file.ts';
+import { geoGeocode } from './platform/geocode.ts';
 import { httpRequest } from './platform/http.ts';
 import {
   rarezazClipboardRead,
@@ -25,6 +26,7 @@ const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
   'platform.db.aggregate': dbAggregate,
   'platform.file.parseExcel': fileParseExcel,
   'platform.file.extractText': fileExtractText,
+  'platform.geo.geocode': geoGeocode,
   'platform.http.request': httpRequest,
   'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),

@@ -1,0 +1,122 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openPlatformData } from '#test/platform-data.ts';
+import { db } from '../db/db.ts';
+import { geocodeCache } from '../db/schema.ts';
+import { Geocoder } from './geocoder.ts';
+
+type Answer = readonly [status: number, body: unknown];
+
+/** A service that gives the same answer to each request and remembers when it was asked what. */
+async function startService(answer: Answer) {
+  const service = { answer, asked: [] as string[], times: [] as number[], headers: {} as IncomingMessage['headers'] };
+  const server = createServer((request, response) => {
+    service.asked.push(request.url ?? '');
+    service.times.push(performance.now());
+    service.headers = request.headers;
+    const [status, body] = service.answer;
+    response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
+  });
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
+  const close = () => {
+    server.close();
+    server.closeAllConnections();
+  };
+  return Object.assign(service, { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close });
+}
+
+const place = (name: string, more: object = {}) => ({ display_name: name, lat: '1.5', lon: 2, type: 'city', ...more });
+
+let data: ReturnType<typeof openPlatformData>;
+let common: Awaited<ReturnType<typeof startService>>;
+let own: typeof common;
+beforeEach(async () => {
+  data = openPlatformData();
+  common = await startService([200, [place('common')]]);
+  own = await startService([200, [place('own')]]);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  for (const { close } of [common, own, data]) close();
+});
+
+const geocoder = (spacingMs = 0) => new Geocoder({ defaultBaseUrl: common.url, spacingMs });
+const names = async (query: string, using = geocoder()) => (await using.geocodePlace(query)).map(({ name }) => name);
+
+test('a place is asked for once, whatever the limit and the spelling of the query', async () => {
+  const unusable = [null, place('x', { lon: undefined }), place('x', { lat: '' }), place('x', { lat: null })];
+  const rows = ['a', 'b', 'c', 'd', 'e', 'f'].map((name, index) =>
+    place(name, index === 0 ? { importance: '0.5' } : {}),
+  );
+  common.answer = [200, [...unusable, { ...rows[0], type: 1, class: 'place' }, ...rows.slice(1)]];
+  const found = await geocoder().geocodePlace('  Bad   Ischl ', { limit: 1, language: ' DE ' });
+  expect(found).toEqual([{ name: 'a', lat: 1.5, lng: 2, type: 'place', importance: 0.5 }]);
+  expect(await geocoder().geocodePlace('bad ischl', { limit: 9, language: 'de' })).toHaveLength(5);
+  expect(common.asked).toEqual(['/search?format=json&q=Bad%20%20%20Ischl&limit=5&accept-language=DE']);
+  expect(common.headers).toMatchObject({
+    accept: 'application/json',
+    'user-agent': expect.stringMatching(/^kivo-geocoder\/1\.0 \(\+https:/),
+  });
+  expect(await geocoder().geocodePlace('  ')).toEqual([]);
+  expect(common.asked).toHaveLength(1);
+});
+
+test.each<Answer>([
+  [404, { error: 'Unable to geocode' }],
+  [200, { error: 'Unable to geocode' }],
+  [200, []],
+])('the answer %i %j means that there is no such place, for good', async (...answer) => {
+  common.answer = answer;
+  expect(await names('x')).toEqual([]);
+  common.answer = [200, [place('late')]];
+  expect(await names('x')).toEqual([]);
+});
+
+test.each<[...Answer, string]>([
+  [503, '', 'geocoder upstream nominatim HTTP 503'],
+  [404, 'gone', 'geocoder upstream nominatim HTTP 404'],
+  [200, { error: 'rate limit' }, 'geocoder upstream nominatim answered no list of places'],
+  [200, '<p>', 'is not valid JSON'],
+])('the answer %i %j is a failure and not kept', async (status, body, message) => {
+  vi.stubEnv('GEOCODER_BASE_URL', `${common.url}/`);
+  common.answer = [status, body];
+  await expect(names('x')).rejects.toThrow(message);
+  common.answer = [200, [place('found')]];
+  expect(await names('x')).toEqual(['found']);
+});
+
+test('the configured service comes first, the public one steps in and never sees the key', async () => {
+  vi.stubEnv('GEOCODER_BASE_URL', own.url);
+  vi.stubEnv('GEOCODER_API_KEY', ' k&y ');
+  expect(await names('x')).toEqual(['own']);
+  expect(own.asked[0]).toContain('&key=k%26y');
+  own.answer = [500, ''];
+  expect(await names('y')).toEqual(['common']);
+  expect(common.asked[0]).not.toContain('key');
+  own.answer = [200, []];
+  expect(await names('y')).toEqual(['common']);
+  const kept = await db.select({ provider: geocodeCache.provider }).from(geocodeCache).orderBy(geocodeCache.key);
+  expect(kept.map(({ provider }) => provider)).toEqual(['custom', 'nominatim-fallback']);
+});
+
+test('a kept answer that cannot be read is asked for again', async () => {
+  await names('x');
+  await db.update(geocodeCache).set({ results: '{' });
+  common.answer = [200, [place('again')]];
+  expect(await names('x')).toEqual(['again']);
+  expect(await names('x')).toEqual(['again']);
+  expect(common.asked).toHaveLength(2);
+});
+
+test('requests keep their distance, whoever asks, and one that fails does not stop the others', async () => {
+  const patient = geocoder(100);
+  common.answer = [500, ''];
+  const first = names('a', patient);
+  await expect(first).rejects.toThrow();
+  common.answer = [200, []];
+  await Promise.all(['b', 'c'].map(query => names(query, patient)));
+  const gaps = common.times.slice(1).map((time, index) => time - (common.times[index] ?? 0));
+  expect(gaps).toHaveLength(2);
+  for (const gap of gaps) expect(gap).toBeGreaterThan(90);
+});

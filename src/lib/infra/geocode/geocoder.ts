@@ -1,0 +1,128 @@
+// Finds the coordinates of places: answers that were given once come from the database, others from a Nominatim service,
+// which asks its callers for patience.
+import { setTimeout as delay } from 'node:timers/promises';
+import { eq } from 'drizzle-orm';
+import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
+import { db } from '../db/db.ts';
+import { geocodeCache } from '../db/schema.ts';
+import { type GeocodeMatch, isUnableToGeocodeBody, parseUpstream } from './upstream-answer.ts';
+
+export interface GeocodeOptions {
+  readonly limit?: number;
+  readonly language?: string;
+}
+
+interface Upstream {
+  readonly baseUrl: string;
+  readonly key?: string | undefined;
+  readonly provider: (typeof geocodeCache.$inferSelect)['provider'];
+}
+
+const DEFAULT_BASE_URL = 'https://nominatim.openstreetmap.org';
+const USER_AGENT = `kivo-geocoder/1.0 (+${DEFAULT_CLOUD_BASE_URL})`;
+/** Matches that are asked for and kept, so that one answer serves every limit. */
+const MAX_LIMIT = 5;
+
+export class Geocoder {
+  readonly #defaultBaseUrl: string;
+  readonly #spacingMs: number;
+  readonly #timeoutMs: number;
+  #lastUpstreamAt = 0;
+  #upstreamChain: Promise<void> = Promise.resolve();
+
+  constructor({ defaultBaseUrl = DEFAULT_BASE_URL, spacingMs = 1000, timeoutMs = 8000 } = {}) {
+    this.#defaultBaseUrl = defaultBaseUrl;
+    this.#spacingMs = spacingMs;
+    this.#timeoutMs = timeoutMs;
+  }
+
+  async geocodePlace(text: string, options: GeocodeOptions = {}): Promise<GeocodeMatch[]> {
+    const query = text.trim();
+    if (query === '') return [];
+    const limit = Math.min(Math.max(options.limit ?? 3, 1), MAX_LIMIT);
+    const language = options.language?.trim() || 'en';
+    const key = normalizeGeocodeKey(query, language);
+    const matches = (await readCache(key)) ?? (await this.#askUpstreams(key, query, language));
+    return matches.slice(0, limit);
+  }
+
+  async #askUpstreams(key: string, query: string, language: string): Promise<GeocodeMatch[]> {
+    let failure: unknown;
+    for (const upstream of this.#upstreams()) {
+      let matches: GeocodeMatch[];
+      try {
+        matches = await this.#ask(upstream, query, language);
+      } catch (error) {
+        failure = error;
+        continue;
+      }
+      await writeCache(key, matches, upstream.provider);
+      return matches;
+    }
+    throw failure;
+  }
+
+  /** The configured service, then the public one. Only the first gets the key. */
+  #upstreams(): Upstream[] {
+    const baseUrl = (process.env.GEOCODER_BASE_URL ?? this.#defaultBaseUrl).replace(/\/$/, '');
+    if (baseUrl === this.#defaultBaseUrl) return [{ baseUrl, provider: 'nominatim' }];
+    return [
+      { baseUrl, key: process.env.GEOCODER_API_KEY?.trim(), provider: 'custom' },
+      { baseUrl: this.#defaultBaseUrl, provider: 'nominatim-fallback' },
+    ];
+  }
+
+  async #ask({ baseUrl, key, provider }: Upstream, query: string, language: string): Promise<GeocodeMatch[]> {
+    const asked = `q=${encodeURIComponent(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
+    const withKey = key ? `&key=${encodeURIComponent(key)}` : '';
+    const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${asked}${withKey}`);
+    const { ok, status } = response;
+    const body: unknown = await response.json().catch(error => {
+      if (ok) throw error;
+    });
+    if ((ok || status === 404) && isUnableToGeocodeBody(body)) return [];
+    if (!ok) throw new Error(`geocoder upstream ${provider} HTTP ${status}`);
+    // An error can come with a good status. Kept as an answer, it would hide the place for ever.
+    if (!Array.isArray(body)) throw new Error(`geocoder upstream ${provider} answered no list of places`);
+    return parseUpstream(body, MAX_LIMIT);
+  }
+
+  /** One request at a time for the whole process, each begun at least a second after the one before. */
+  #throttledFetch(url: string): Promise<Response> {
+    const turn = this.#upstreamChain.then(async () => {
+      await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - Date.now()));
+      this.#lastUpstreamAt = Date.now();
+      const headers = { 'user-agent': USER_AGENT, accept: 'application/json' };
+      return fetch(url, { headers, signal: AbortSignal.timeout(this.#timeoutMs) });
+    });
+    const over = () => undefined;
+    this.#upstreamChain = turn.then(over, over);
+    return turn;
+  }
+}
+
+/** One for the process, since its patience is with the service. */
+const geocoder = new Geocoder();
+
+export const geocodePlace = (query: string, options?: GeocodeOptions): Promise<GeocodeMatch[]> =>
+  geocoder.geocodePlace(query, options);
+
+const normalizeGeocodeKey = (query: string, language: string) =>
+  `${language.toLowerCase()}\n${query.toLowerCase().replace(/\s+/g, ' ')}`;
+
+async function readCache(key: string): Promise<GeocodeMatch[] | null> {
+  const row = await db.select().from(geocodeCache).where(eq(geocodeCache.key, key)).get();
+  try {
+    return row ? JSON.parse(row.results) : null;
+  } catch {
+    return null;
+  }
+}
+
+async function writeCache(key: string, matches: GeocodeMatch[], provider: Upstream['provider']): Promise<void> {
+  const answer = { results: JSON.stringify(matches), createdAt: new Date() };
+  await db
+    .insert(geocodeCache)
+    .values({ key, provider, ...answer })
+    .onConflictDoUpdate({ target: geocodeCache.key, set: answer });
+}
