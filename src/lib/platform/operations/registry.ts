@@ -5,6 +5,7 @@ import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from 
 import { fileExtractText, fileParseExcel } from './platform/file.ts';
 import { geoGeocode } from './platform/geocode.ts';
 import { httpRequest } from './platform/http.ts';
+import { membersList } from './platform/members.ts';
 import {
   rarezazClipboardRead,
   rarezazClipboardWrite,
@@ -17,7 +18,7 @@ import {
 } from './platform/rarezaz.ts';
 import { serviceOnly } from './platform/service-only.ts';
 
-const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
+const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {
   'platform.db.query': dbQuery,
   'platform.db.insert': dbInsert,
   'platform.db.update': dbUpdate,
@@ -32,6 +33,7 @@ const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
   'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
   'platform.ai.generateImage': serviceOnly('platform.ai.generateImage', 'Generate an image with AI.'),
   'platform.notify.owner': serviceOnly('platform.notify.owner', "E-mail the app's owner from a scheduled run."),
+  'platform.members.list': membersList,
   'platform.rarezaz.fs.read': rarezazFsRead,
   'platform.rarezaz.fs.list': rarezazFsList,
   'platform.rarezaz.fs.write': rarezazFsWrite,
@@ -42,10 +44,10 @@ const WORK: { readonly [Name in PlatformOperationName]?: OperationWork } = {
   'platform.rarezaz.notify': rarezazNotify,
 };
 
-export const PLATFORM_OPERATIONS: readonly OperationDefinition[] = PLATFORM_OPERATION_FACTS.flatMap(facts => {
-  const work = WORK[facts.name];
-  return work ? [{ ...facts, ...work }] : [];
-});
+export const PLATFORM_OPERATIONS: readonly OperationDefinition[] = PLATFORM_OPERATION_FACTS.map(facts => ({
+  ...facts,
+  ...WORK[facts.name],
+}));
 
 export const PLATFORM_OPERATION_NAMES: readonly string[] = PLATFORM_OPERATIONS.map(({ name }) => name);
 
