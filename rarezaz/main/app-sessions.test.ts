@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { db } from '#infra/db/db.ts';
+import { innerAgentSessionEntries } from '#infra/db/schema.ts';
 import { getSessionState, updateSessionState } from '#modules/apps/sessions/session-state.ts';
 import { addUser, appSpec, openPlatformData } from '#test/platform-data.ts';
 import { deviceViewer } from '#test/viewers.ts';
@@ -80,6 +82,12 @@ test('chats with the main agents come from the service, which never holds an app
     { ...answered, agentName: 'guide', kind: 'assistant-text' },
   ]);
   expect(vi.getTimerCount()).toBe(0);
+
+  const entry = { type: 'user', uuid: 'u1', message: { content: 'Kept here' } };
+  const at = { sessionId: session.id, subpath: 'agents/guide', uuid: 'u1', position: 0, createdAt: new Date() };
+  await db.insert(innerAgentSessionEntries).values({ ...at, payload: entry });
+  expect((await sessions.open('a')).initialMessages).toMatchObject([{ id: 'u1', text: 'Kept here' }]);
+  await db.delete(innerAgentSessionEntries);
 
   agentMessages.mockRejectedValue(new Error('offline'));
   expect(await sessions.open('a')).toMatchObject({ initialMessages: [] });

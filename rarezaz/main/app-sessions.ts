@@ -1,3 +1,4 @@
+import { innerAgentSessionEntries } from '#infra/db/schema.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import {
@@ -9,8 +10,9 @@ import {
   runtimeTemplateName,
   type SessionRecord,
 } from '#modules/apps/sessions/session-store.ts';
+import { innerAgentSubpath, listUiMessages } from '#modules/apps/sessions/transcripts.ts';
 import type { UiMessage } from '#platform/agent/transcript-replay.ts';
-import { ownField } from '#platform/dsl/records.ts';
+import { isPlainRecord, ownField } from '#platform/dsl/records.ts';
 import type { AgentMessage } from '#platform/runtime/store.ts';
 import type { SessionState } from '#platform/runtime/transport.ts';
 import type { OpenedApp, SessionSummary } from '../shared/installed-app.ts';
@@ -95,15 +97,20 @@ export class AppSessions {
     return getOrCreateLatestSession(ownerId, id, this.#viewer.owner, spec.session?.initialState, name);
   }
 
-  /** Agents run in the service, which keeps their chats. A slow or absent service means an empty chat, not a failure. */
+  /** Agents run in the service, which keeps their chats; one that is kept here as well comes first. */
   async #agentChats({ id, spec }: LoadedApp, sessionId: string): Promise<AgentMessage[]> {
     const names = Object.entries(spec.agents ?? {}).flatMap(([name, { mode }]) => (mode === 'main' ? name : []));
-    const chats = await this.#cloudChats(id, sessionId, names);
-    return names.flatMap(name =>
-      (ownField(chats, name) ?? []).map(message => toAgentMessage(name, message as UiMessage)),
-    );
+    const inService = await this.#cloudChats(id, sessionId, names);
+    const chats = names.map(async name => {
+      const here = await listUiMessages(innerAgentSessionEntries, sessionId, innerAgentSubpath(name));
+      const messages =
+        here.length > 0 ? here : ((ownField(inService, name) ?? []).filter(isPlainRecord) as UiMessage[]);
+      return messages.map(message => toAgentMessage(name, message));
+    });
+    return (await Promise.all(chats)).flat();
   }
 
+  /** A slow or absent service means an empty chat, not a failure. */
   async #cloudChats(appId: string, sessionId: string, names: readonly string[]): Promise<Chats> {
     if (!this.#cloud || names.length === 0) return {};
     const expiry = Promise.withResolvers<Chats>();

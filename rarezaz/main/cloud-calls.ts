@@ -36,6 +36,8 @@ export interface CloudCalls {
   ownAppSpec(appId: string): Promise<OwnDraft>;
   /** Null when there is no such asset. */
   fetchAppAsset(appId: string, name: string): Promise<AssetContent | null>;
+  /** A file that the service made for an app, such as a picture; null when there is no such file. */
+  fetchAppFile(appId: string, fileId: string): Promise<AssetContent | null>;
   /** The rows of each collection that the caller may see. */
   appData(appId: string): Promise<Readonly<Record<string, readonly Readonly<Record<string, unknown>>[]>>>;
   /** "latest" is the published version. */
@@ -176,13 +178,9 @@ const ENDPOINTS: Endpoints = {
   ownAppSpec: { request: appId => get(route`/api/rarezaz/apps/${appId}/spec`), signedOut: refuseSignedOut },
   fetchAppAsset: {
     request: (appId, name) => get(route`/api/apps/${appId}/asset/${name}`),
-    read: async (response, _appId, name) => {
-      if (response.status === 404) return null;
-      if (!response.ok) throw new CloudError(`asset ${name}: HTTP ${response.status}`, response.status);
-      const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
-      return { bytes: await response.bytes(), mimeType: mimeType || 'application/octet-stream' };
-    },
+    read: readAsset,
   },
+  fetchAppFile: { request: (appId, fileId) => get(route`/api/apps/${appId}/file/${fileId}`), read: readAsset },
   appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: field('collections', {}) },
   downloadPackage: {
     request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
@@ -258,6 +256,13 @@ async function call(
     if (failed) return failed(error as CloudError);
     throw error;
   }
+}
+
+async function readAsset(response: Response, _appId: string, name: string): Promise<AssetContent | null> {
+  if (response.status === 404) return null;
+  if (!response.ok) throw new CloudError(`asset ${name}: HTTP ${response.status}`, response.status);
+  const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
+  return { bytes: await response.bytes(), mimeType: mimeType || 'application/octet-stream' };
 }
 
 /** As `served`, for routes whose own words of a refusal mean nothing to people. */
