@@ -1,4 +1,5 @@
 import type { UiLocale } from '#i18n/locales.ts';
+import type { LocalRuntime } from '#infra/control-plane/local/runtime.ts';
 import type { UserViewer } from '#modules/apps/viewer.ts';
 import type { InvokeOutcome, RunOperationReply, SessionState, StoredFile } from '#platform/runtime/transport.ts';
 import type { FileUpload, RunOperationCall } from '../shared/api.ts';
@@ -38,10 +39,12 @@ export interface HostContext {
 /** The platform on this device: database, files, and what runs the apps' own operations. */
 export interface RarezazRuntime {
   readonly dataDir: string;
+  readonly local: LocalRuntime;
   /** The one person of this device, who owns all its apps. */
   readonly viewer: UserViewer;
   readonly firstRun: boolean;
-  close(): void | Promise<void>;
+  /** Ends the runs in flight and closes the database. */
+  close(): void;
 }
 
 /** Runs operations, keeps state and takes uploads for the windows. Refuses with a `RouteError`. */

@@ -36,8 +36,15 @@ export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
   return kind === 'done' ? { t: 'done' } : undefined;
 }
 
-/** The pieces of a streamed text that a separator closes. A last piece that nothing closes may be cut off: it is dropped. */
-export async function* piecesOf(body: Body, separator: string): AsyncGenerator<string> {
+/**
+ * The pieces of a streamed text that a separator closes. A last piece that nothing closes may be cut off: it is dropped,
+ * unless the reader can tell by itself.
+ */
+export async function* piecesOf(
+  body: Body,
+  separator: string,
+  { keepLast = false }: { keepLast?: boolean } = {},
+): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let rest = '';
   for await (const chunk of body) {
@@ -45,6 +52,7 @@ export async function* piecesOf(body: Body, separator: string): AsyncGenerator<s
     rest = pieces.pop() ?? '';
     yield* pieces;
   }
+  if (keepLast) yield rest + decoder.decode();
 }
 
 const fieldOf = (lines: string[], field: string): string | undefined =>

@@ -1,0 +1,36 @@
+import { join } from 'node:path';
+import { installLocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import type { DesktopShell } from '../shell/desktop-shell.ts';
+import type { CloudClient } from './cloud.ts';
+import type { RarezazRuntime } from './context.ts';
+import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
+import { createRarezazOpExecutor } from './op-executor.ts';
+
+/** Starts the local platform. From then on its database, files and control plane are the process's own. */
+export async function bootRarezazRuntime(
+  shell: Pick<DesktopShell, 'getPath' | 'startChildProcess'>,
+  cloud: Pick<CloudClient, 'dispatchPlatformOp' | 'nameSessionText'>,
+): Promise<RarezazRuntime> {
+  const dataDir = process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
+  const executor = createRarezazOpExecutor(shell);
+  const local = await installLocalRuntime({
+    dataDir,
+    executor,
+    cloud: {
+      dispatchPlatformOp: (method, params, { appId, sessionId }) =>
+        cloud.dispatchPlatformOp(method, params, { appId, sessionId }),
+      nameSessionText: text => cloud.nameSessionText(text),
+    },
+  });
+  const close = () => {
+    executor.close();
+    local.close();
+  };
+  try {
+    const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));
+    return { dataDir, local, ...device, close };
+  } catch (error) {
+    close();
+    throw error;
+  }
+}

@@ -1,0 +1,94 @@
+import { ExpectedError } from '#infra/errors.ts';
+import { runSessionNaming, type TitleStep } from '#modules/apps/sessions/session-naming.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
+import type { AccessContext } from '#platform/dsl/access.ts';
+import type { ControlPlane } from '#platform/operations/control-plane.ts';
+import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
+import { UNSUPPORTED_ON_RAREZAZ } from '#platform/operations/platform/service-only.ts';
+import { type ControlRoute, routedClass } from '../routes.ts';
+import type { LocalCloudHooks } from './cloud-hooks.ts';
+import {
+  completeOpExec,
+  displayScopeOf,
+  type OpExecScope,
+  opExecBudgetMs,
+  opExecTimeoutError,
+  prepareOpExec,
+  withWallTimeout,
+} from './op-execution.ts';
+import type { OpExecutor } from './op-executor.ts';
+import { isCloudServedPlatformOp, LocalOpFacade } from './op-facade.ts';
+import { VmOpExecutor } from './vm-op-executor.ts';
+
+export interface LocalControlPlaneOptions {
+  readonly executor?: OpExecutor | undefined;
+  readonly cloud?: LocalCloudHooks | undefined;
+}
+
+/** Runs apps' own operations on this device. The turns of agents run in the service: here none is ever live. */
+export class LocalControlPlane extends routedClass((_, route) => answerIdle(route)) implements ControlPlane {
+  readonly #executor: OpExecutor;
+  readonly #cloud: LocalCloudHooks;
+
+  constructor({ executor = new VmOpExecutor(), cloud = {} }: LocalControlPlaneOptions = {}) {
+    super();
+    this.#executor = executor;
+    this.#cloud = cloud;
+  }
+
+  override execOp(request: OpExecRequest): Promise<unknown> {
+    return this.#exec(request);
+  }
+
+  async #exec(request: OpExecRequest, nestedAccess?: AccessContext): Promise<unknown> {
+    const { tenantId, appId, operationName, params, ctx } = request;
+    const { op, body, codeHash, scope } = await prepareOpExec(request, { nestedAccess });
+    // A nested call skips the rule of who may call, and keeps the rights that its caller runs with.
+    const nested = (name: string, nestedParams: unknown, readOnly: boolean) =>
+      this.#exec({ tenantId, appId, operationName: name, params: nestedParams, readOnly, ctx }, scope.access);
+    const timeUp = new AbortController();
+    const run = this.#executor.run(
+      { opName: operationName, appId, body, codeHash, params, scope: displayScopeOf(scope), signal: timeUp.signal },
+      new LocalOpFacade(scope, nested, this.#cloud),
+    );
+    const envelope = await withWallTimeout(run, opExecBudgetMs(request), () => {
+      const error = opExecTimeoutError(operationName);
+      timeUp.abort(error);
+      return error;
+    });
+    return completeOpExec(request, op, envelope);
+  }
+
+  /** Serves a direct call of a built-in operation that the service does. Failures are answers. */
+  async dispatchCloudServedOp(
+    method: string,
+    params: unknown,
+    scope: Pick<OpExecScope, 'tenantId' | 'appId' | 'sessionId' | 'userId'>,
+  ): Promise<OpEnvelope> {
+    if (!isCloudServedPlatformOp(method)) {
+      throw new Error(`dispatchCloudServedOp: '${method}' is not a cloud-served platform op`);
+    }
+    const noNesting = async () => {
+      throw new Error('cloud-served platform ops do not nest custom ops');
+    };
+    return new LocalOpFacade({ ...scope, readOnly: false }, noNesting, this.#cloud).dispatch(method, params);
+  }
+
+  override nameSession(request: SessionNamingRequest): Promise<{ name: string | null }> {
+    const { nameSessionText } = this.#cloud;
+    const llm: TitleStep = async ({ appId, locale = null }, contextText) => {
+      const answer = (await nameSessionText?.({ appId, contextText, locale })) ?? { outcome: 'skip' };
+      return answer.outcome === 'named' ? { kind: 'named', name: answer.name } : { kind: answer.outcome };
+    };
+    return runSessionNaming(request, { llm });
+  }
+}
+
+/** A stream is refused at the call, before anybody waits for its first item. */
+function answerIdle({ method, stream, idle }: ControlRoute): unknown {
+  if (idle) return Promise.resolve(idle());
+  const message = `${method} is not available on the desktop host (runs in the cloud)`;
+  const refusal = new ExpectedError(message, UNSUPPORTED_ON_RAREZAZ);
+  if (stream) throw refusal;
+  return Promise.reject(refusal);
+}

@@ -1,0 +1,50 @@
+// Serves the calls that a body makes to the platform.
+import type { AccessContext } from '#platform/dsl/access.ts';
+import { fieldAt } from '#platform/dsl/records.ts';
+import type { OpEnvelope } from '#platform/operations/op-exec.ts';
+import { runOperation } from '#platform/operations/operation.ts';
+import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import type { OpExecScope } from './op-execution.ts';
+
+/** Runs another of the app's operations for a body and answers its value. */
+export type ExecCustomOp = (
+  name: string,
+  params: unknown,
+  readOnly: boolean,
+  access: AccessContext | undefined,
+) => Promise<unknown>;
+
+/** What a run on behalf of an agent may call. The device's own reads are held to what the person granted. */
+export const READ_ONLY_PLATFORM_OPS: ReadonlySet<string> = new Set([
+  'platform.db.query',
+  'platform.db.aggregate',
+  'platform.members.list',
+  'platform.file.parseExcel',
+  'platform.file.extractText',
+  'platform.rarezaz.fs.read',
+  'platform.rarezaz.fs.list',
+  'platform.rarezaz.clipboard.read',
+]);
+
+export const refusedAsReadOnly = (method: string): OpEnvelope => ({
+  ok: false,
+  error: `read-only operation cannot call side-effecting operation '${method}'`,
+});
+
+/** Answers a call, or fails with whatever the called operation fails. The value is made plain when it is written. */
+export async function dispatchOpCall(
+  { readOnly, ...context }: OpExecScope,
+  method: string,
+  params: unknown,
+  execCustomOp: ExecCustomOp,
+): Promise<OpEnvelope> {
+  if (method === 'app.execOp') {
+    const name = fieldAt(params, 'operationName');
+    if (typeof name !== 'string' || name === '') return { ok: false, error: 'bad app.execOp operationName' };
+    return { ok: true, value: await execCustomOp(name, fieldAt(params, 'params'), readOnly, context.access) };
+  }
+  if (readOnly && !READ_ONLY_PLATFORM_OPS.has(method)) return refusedAsReadOnly(method);
+  const operation = PLATFORM_BY_NAME.get(method);
+  if (!operation) return { ok: false, error: `unknown platform operation '${method}'` };
+  return { ok: true, value: await runOperation(operation, params, context) };
+}

@@ -1,0 +1,144 @@
+// What comes before and after a run of an app's own operation: who may call it and with which rights, and what its
+// outcome means to the caller.
+import { hash } from 'node:crypto';
+import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
+import { loadAppById } from '#modules/apps/load.ts';
+import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
+import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access.ts';
+import type { AppOperationSpec } from '#platform/dsl/operations.ts';
+import { ownField } from '#platform/dsl/records.ts';
+import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
+import type { OperationContext } from '#platform/operations/operation.ts';
+import { validateOperationBody } from '#platform/operations/operation-body.ts';
+import type { DisplayScope } from './op-executor.ts';
+import { validateAgainstSchema } from './result-schema.ts';
+
+export const OP_EXEC_TIMEOUT_MS = 120_000;
+export const SCHEDULED_OP_EXEC_TIMEOUT_MS = 240_000;
+
+/** The host's side of one run. Only its display scope reaches the body. */
+export interface OpExecScope
+  extends Pick<
+    OperationContext,
+    'tenantId' | 'appId' | 'sessionId' | 'userId' | 'viewer' | 'meter' | 'scheduled' | 'agentCall' | 'access'
+  > {
+  readonly readOnly: boolean;
+}
+
+export interface PreparedOp {
+  readonly op: AppOperationSpec;
+  readonly body: string;
+  readonly codeHash: string;
+  readonly scope: OpExecScope & { readonly access: AccessContext };
+}
+
+const appError = (message: string): Error => markAppError(new Error(message));
+
+/** Finds the operation and decides whether and how it may run. A nested call brings the access of its caller. */
+export async function prepareOpExec(
+  { tenantId, appId, operationName, readOnly = false, ctx }: OpExecRequest,
+  { nestedAccess }: { readonly nestedAccess?: AccessContext | undefined } = {},
+): Promise<PreparedOp> {
+  const app = await loadAppById(tenantId, appId);
+  if (!app) throw appError(`app ${appId} not found`);
+  const op = ownField(app.spec.operations, operationName);
+  if (!op || op.enabled === false) throw appError(`operation '${operationName}' not in app spec (or disabled)`);
+
+  const { sessionId, viewer, meter, scheduled, agentCall } = ctx;
+  const base = nestedAccess ?? notElevated(ctx.access ?? (await resolveAccessContext({ ...ctx, tenantId, appId })));
+  const rule = ownField(base.policy.operations, operationName);
+  if (!nestedAccess && rule?.callers && !subjectAllows(rule.callers, base)) {
+    const message = `operation '${operationName}' can only be called by ${describeSubject(rule.callers)}`;
+    throw new ExpectedError(message, 'operation_access_denied');
+  }
+
+  const effect = op.effect ?? 'write';
+  if (readOnly && effect !== 'read') {
+    throw appError(`operation '${operationName}' is effect='${effect}' and cannot be called from an inner agent`);
+  }
+  const { body, codeHash, refusal } = checkedBody(op);
+  if (body === '') throw appError(`op '${operationName}' has no body`);
+  if (refusal) throw appError(`op body failed validation: ${refusal}`);
+
+  const scope = {
+    tenantId,
+    appId,
+    sessionId,
+    userId: viewer?.kind === 'user' ? viewer.id : undefined,
+    viewer,
+    readOnly,
+    meter,
+    scheduled,
+    ...(agentCall && { agentCall }),
+    access: { ...base, elevated: base.elevated === true || rule?.runAs === 'app' },
+  };
+  return { op, body, codeHash, scope };
+}
+
+const notElevated = (access: AccessContext): AccessContext => ({ ...access, elevated: false });
+
+interface CheckedBody {
+  readonly body: string;
+  readonly codeHash: string;
+  readonly refusal: string | undefined;
+}
+const checked = new WeakMap<AppOperationSpec, CheckedBody>();
+
+/** Stored documents stay parsed and frozen, so each body is checked once for each edit. */
+function checkedBody(op: AppOperationSpec): CheckedBody {
+  const known = checked.get(op);
+  if (known) return known;
+  const body = (op.body ?? '').trim();
+  const check = validateOperationBody(body);
+  const made = { body, codeHash: hash('sha256', body), refusal: check.ok ? undefined : check.error };
+  if (Object.isFrozen(op)) checked.set(op, made);
+  return made;
+}
+
+/** The value that the run answers to its caller, or its failure, thrown. */
+export function completeOpExec(
+  { operationName }: Pick<OpExecRequest, 'operationName'>,
+  { outputSchema }: Pick<AppOperationSpec, 'outputSchema'>,
+  envelope: OpEnvelope,
+): unknown {
+  if (!envelope.ok) {
+    const failure: Error & { code?: string } = new Error(envelope.error || `operation '${operationName}' failed`);
+    if (envelope.code) failure.code = envelope.code;
+    throw envelope.expected === true ? markExpected(failure) : markAppError(failure);
+  }
+  if (!outputSchema) return envelope.value;
+  const result = validateAgainstSchema(outputSchema, envelope.value);
+  if (!result.ok) throw appError(`op '${operationName}' output failed schema (${result.error})`);
+  return result.value;
+}
+
+export function displayScopeOf({ tenantId, appId, sessionId, userId, viewer, access }: OpExecScope): DisplayScope {
+  const isOwner = access?.isOwner ?? (viewer?.kind === 'user' && viewer.id === tenantId);
+  return {
+    tenantId,
+    appId,
+    sessionId,
+    userId,
+    viewer: viewer
+      ? { kind: viewer.kind, id: viewer.kind === 'user' ? viewer.id : null, isOwner, roles: access?.roles ?? [] }
+      : null,
+  };
+}
+
+export const opExecBudgetMs = ({ ctx }: Pick<OpExecRequest, 'ctx'>): number =>
+  ctx.scheduled ? SCHEDULED_OP_EXEC_TIMEOUT_MS : OP_EXEC_TIMEOUT_MS;
+
+export const opExecTimeoutError = (operationName: string): Error => appError(`operation '${operationName}' timed out`);
+
+/** The run's result, or the error that `onTimeout` gives when the time is up first. */
+export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeUp = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(onTimeout()), milliseconds);
+  });
+  try {
+    return await Promise.race([run, timeUp]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

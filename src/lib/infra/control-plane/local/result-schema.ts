@@ -1,0 +1,80 @@
+// The part of JSON Schema that holds operations' results to what they promise. Every other keyword is ignored.
+import { isPlainRecord, ownField } from '#platform/dsl/records.ts';
+
+export type SchemaCheck =
+  { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };
+
+/** The first fault of a value. */
+interface Fault {
+  readonly path: readonly (string | number)[];
+  readonly message: string;
+}
+type Validator = (value: unknown) => Fault | undefined;
+
+export function validateAgainstSchema(schema: unknown, value: unknown): SchemaCheck {
+  const fault = jsonSchemaToValidator(schema)(value);
+  return fault ? { ok: false, error: `${fault.path.join('.') || '<root>'}: ${fault.message}` } : { ok: true, value };
+}
+
+export function jsonSchemaToValidator(schema: unknown): Validator {
+  const make = isPlainRecord(schema) && typeof schema.type === 'string' ? TYPES.get(schema.type) : undefined;
+  return make ? make(schema as Record<string, unknown>) : () => undefined;
+}
+
+const expected = (what: string): Fault => ({ path: [], message: `expected ${what}` });
+const within = (key: string | number, fault: Fault | undefined): Fault | undefined =>
+  fault && { ...fault, path: [key, ...fault.path] };
+
+const simple =
+  (type: 'string' | 'number' | 'boolean'): Validator =>
+  value => {
+    const found = typeof value;
+    return found === type ? undefined : expected(type);
+  };
+
+const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Validator>([
+  [
+    'string',
+    ({ enum: texts }) => {
+      if (!Array.isArray(texts) || texts.length === 0 || texts.some(text => typeof text !== 'string')) {
+        return simple('string');
+      }
+      return value => (texts.includes(value) ? undefined : expected(`one of ${texts.join(', ')}`));
+    },
+  ],
+  ['number', () => simple('number')],
+  ['integer', () => simple('number')],
+  ['boolean', () => simple('boolean')],
+  [
+    'array',
+    ({ items }) => {
+      const check = jsonSchemaToValidator(items);
+      return list => {
+        if (!Array.isArray(list)) return expected('array');
+        for (const [index, item] of list.entries()) {
+          const fault = within(index, check(item));
+          if (fault) return fault;
+        }
+        return undefined;
+      };
+    },
+  ],
+  [
+    'object',
+    ({ properties, required }) => {
+      const fields = Object.entries(isPlainRecord(properties) ? properties : {}).map(
+        ([name, schema]) => [name, jsonSchemaToValidator(schema)] as const,
+      );
+      const needed = Array.isArray(required) ? required : [];
+      return record => {
+        if (typeof record !== 'object' || record === null || Array.isArray(record)) return expected('object');
+        for (const [name, check] of fields) {
+          const fault = Object.hasOwn(record, name) ? within(name, check(ownField(record, name))) : undefined;
+          if (fault) return fault;
+        }
+        const missing = needed.find(name => !Object.hasOwn(record, name));
+        return missing === undefined ? undefined : { path: [missing], message: 'is required' };
+      };
+    },
+  ],
+]);

@@ -1,0 +1,57 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { installLocalDb } from '#infra/db/db.ts';
+import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
+import { createLocalSqliteDb, type LocalDb } from '#infra/db/local-sqlite.ts';
+import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
+import { installLocalObjectStore, type ObjectStore } from '#infra/storage/object-store.ts';
+import { installLocalControlPlane } from '../control-plane.ts';
+import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
+
+/** The platform of one installation: what the whole process finds behind its database, files and control plane. */
+export interface LocalRuntime {
+  readonly dataDir: string;
+  readonly db: LocalDb;
+  readonly objectStore: ObjectStore;
+  readonly controlPlane: LocalControlPlane;
+  /** The executor is its owner's to stop, before this. */
+  close(): void;
+}
+
+export interface LocalRuntimeOptions extends LocalControlPlaneOptions {
+  readonly dataDir: string;
+  readonly inMemory?: boolean | undefined;
+}
+
+export async function installLocalRuntime({
+  dataDir,
+  inMemory = false,
+  ...options
+}: LocalRuntimeOptions): Promise<LocalRuntime> {
+  await mkdir(dataDir, { recursive: true });
+  const db = createLocalSqliteDb(inMemory ? ':memory:' : join(dataDir, 'data.db'));
+  try {
+    ensureLocalPlatformSchema(db);
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+  const objectStore = new FsObjectStore(join(dataDir, 'files'));
+  const controlPlane = new LocalControlPlane(options);
+
+  installLocalDb(db);
+  installLocalObjectStore(objectStore);
+  installLocalControlPlane(controlPlane);
+  return {
+    dataDir,
+    db,
+    objectStore,
+    controlPlane,
+    close() {
+      installLocalControlPlane(null);
+      installLocalObjectStore(undefined);
+      installLocalDb(undefined);
+      db.close();
+    },
+  };
+}

@@ -1,0 +1,167 @@
+// The control plane's protocol. Each call is one row, from which both the client of a remote control plane and the calls
+// that a desktop can't serve are made.
+import { fieldAt } from '#platform/dsl/records.ts';
+import type { ControlPlane, Delivery } from '#platform/operations/control-plane.ts';
+
+export const CONTROL_BASE_PATH = '/__control/v1';
+export const CONTROL_TOKEN_HEADER = 'x-kivo-control-token';
+
+export interface ControlRoute {
+  readonly route: string;
+  readonly method: keyof ControlPlane;
+  /** The members of the request's body, in the order of the method's arguments; absent when it takes the body itself. */
+  readonly body?: readonly string[];
+  /** What the caller gets of the answer; absent for all of it. */
+  readonly take?: (answer: unknown) => unknown;
+  /** The answer is a stream of frames. */
+  readonly stream?: true;
+  /** What a desktop answers, on which nothing of the kind ever runs; absent when it refuses. */
+  readonly idle?: () => unknown;
+}
+
+const member = (name: string) => (answer: unknown) => fieldAt(answer, name);
+const nothing = () => undefined;
+const no = () => false;
+
+function delivery(answer: unknown): Delivery {
+  if (fieldAt(answer, 'delivered') === true) return { delivered: true };
+  return { delivered: false, reason: (fieldAt(answer, 'reason') as string | undefined) ?? 'no_turn' };
+}
+const undelivered = () => delivery({});
+
+const app = ['tenantId', 'appId'];
+const session = [...app, 'sessionId'];
+const skillSession = ['tenantId', 'skillId', 'sessionId'];
+
+export const CONTROL_ROUTES = {
+  opExec: { route: '/op/exec', method: 'execOp', take: member('value') },
+  agentStart: { route: '/agent/start', method: 'startAgentInvoke', body: ['params'] },
+  agentSubscribe: {
+    route: '/agent/subscribe',
+    method: 'subscribeAgentInvoke',
+    body: [...session, 'agentName', 'fromSeq'],
+    stream: true,
+  },
+  agentStatus: {
+    route: '/agent/status',
+    method: 'agentInvokeStatus',
+    body: session,
+    take: member('inFlight'),
+    idle: () => [],
+  },
+  agentCancel: {
+    route: '/agent/cancel',
+    method: 'cancelAgent',
+    body: ['appId', 'sessionId', 'agentName'],
+    take: nothing,
+    idle: nothing,
+  },
+  agentToolResult: {
+    route: '/agent/tool-result',
+    method: 'answerAgentToolCall',
+    body: [...app, 'params'],
+    take: delivery,
+    idle: undelivered,
+  },
+  agentStop: { route: '/agent/stop', method: 'stopAgent', body: ['appId'], take: nothing, idle: nothing },
+  agentsStopAll: { route: '/agents/stop-all', method: 'stopAllAgents', body: [], take: nothing, idle: nothing },
+  buildStatus: {
+    route: '/build-status',
+    method: 'getBuildStatus',
+    body: app,
+    idle: () => ({ state: 'ready', driver: LOCAL_DRIVER_KIND }),
+  },
+  builderStart: { route: '/builder/start', method: 'startBuilderTurn', body: ['params'] },
+  builderSubscribe: {
+    route: '/builder/subscribe',
+    method: 'subscribeBuilderTurn',
+    body: [...session, 'fromSeq'],
+    stream: true,
+  },
+  builderIsLive: {
+    route: '/builder/is-live',
+    method: 'builderTurnIsLive',
+    body: session,
+    take: member('live'),
+    idle: no,
+  },
+  builderAnswer: {
+    route: '/builder/answer',
+    method: 'answerBuilderQuestion',
+    body: [...session, 'questionId', 'answers'],
+    take: member('ok'),
+    idle: no,
+  },
+  builderStop: { route: '/builder/stop', method: 'stopBuilder', body: ['appId'], take: nothing, idle: nothing },
+  skillBuilderStart: { route: '/skill-builder/start', method: 'startSkillBuilderTurn', body: ['params'] },
+  skillBuilderSubscribe: {
+    route: '/skill-builder/subscribe',
+    method: 'subscribeSkillBuilderTurn',
+    body: [...skillSession, 'fromSeq'],
+    stream: true,
+  },
+  skillBuilderIsLive: {
+    route: '/skill-builder/is-live',
+    method: 'skillBuilderTurnIsLive',
+    body: skillSession,
+    take: member('live'),
+    idle: no,
+  },
+  skillBuilderAnswer: {
+    route: '/skill-builder/answer',
+    method: 'answerSkillBuilderQuestion',
+    body: [...skillSession, 'questionId', 'answers'],
+    take: member('ok'),
+    idle: no,
+  },
+  skillBuilderStop: {
+    route: '/skill-builder/stop',
+    method: 'stopSkillBuilder',
+    body: ['skillId'],
+    take: nothing,
+    idle: nothing,
+  },
+  ulvoStart: { route: '/ulvo/start', method: 'startUlvoRun', body: ['params'] },
+  ulvoSubscribe: {
+    route: '/ulvo/subscribe',
+    method: 'subscribeUlvoRun',
+    body: [...session, 'fromSeq'],
+    stream: true,
+  },
+  ulvoIsLive: { route: '/ulvo/is-live', method: 'ulvoRunIsLive', body: session, take: member('live'), idle: no },
+  ulvoRespond: {
+    route: '/ulvo/respond',
+    method: 'respondToUlvoRun',
+    body: [...app, 'params'],
+    take: delivery,
+    idle: undelivered,
+  },
+  ulvoStop: { route: '/ulvo/stop', method: 'stopUlvo', body: ['appId'], take: nothing, idle: nothing },
+  sessionName: { route: '/session/name', method: 'nameSession' },
+  scheduledRunNow: { route: '/scheduled/run-now', method: 'runScheduledTaskNow' },
+} as const satisfies Record<string, ControlRoute>;
+
+/** The driver that a desktop names as the one of its builds. */
+export const LOCAL_DRIVER_KIND = 'local';
+
+type Routed = (typeof CONTROL_ROUTES)[keyof typeof CONTROL_ROUTES]['method'];
+
+/** No class comes of a table that lacks a method. */
+type Complete = [keyof ControlPlane] extends [Routed] ? new () => ControlPlane : never;
+
+/** A class whose every method passes its route and arguments to `answer`. */
+export function routedClass<Self>(
+  answer: (self: Self, route: ControlRoute, args: readonly unknown[]) => unknown,
+): Complete {
+  class Routes {}
+  for (const route of Object.values(CONTROL_ROUTES)) {
+    Object.defineProperty(Routes.prototype, route.method, {
+      value(this: Self, ...args: unknown[]) {
+        return answer(this, route, args);
+      },
+      writable: true,
+      configurable: true,
+    });
+  }
+  return Routes as unknown as Complete;
+}
