@@ -48,3 +48,9 @@ export type PopupMenuEntry =
       /** For pages that draw the menu themselves. */
       readonly danger?: boolean | undefined;
     };
+
+/** The count that a badge value stands for: a number of at least 1, or a text of digits. All else is no badge. */
+export function dockBadgeCount(value: unknown): number {
+  const count = typeof value === 'string' && /^\s*\d+\s*$/.test(value) ? Number(value) : value;
+  return typeof count === 'number' && Number.isFinite(count) && count >= 1 ? Math.floor(count) : 0;
+}

@@ -30,3 +30,7 @@ export const DataSchema = z.object({
   queries: z.record(z.string(), QuerySpecSchema).optional(),
 });
 export type AppData = z.infer<typeof DataSchema>;
+
+/** Stamped by the platform when a signed-in person writes a row. They say nothing that the app's author put there. */
+export const ROW_AUDIT_KEYS: readonly string[] = ['_createdBy', '_updatedBy'];
+export const isRowAuditKey = (key: string): boolean => ROW_AUDIT_KEYS.includes(key);

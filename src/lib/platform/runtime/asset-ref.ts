@@ -14,11 +14,12 @@ export function parseAssetRef(text: string): AssetRef | null {
   if (queries.length === 0) return { name };
   const query = queries.join('?');
   if (!query.startsWith(QUERY) || query.includes('&')) return null;
-  const downloadAs = decode(query.slice(QUERY.length)).trim();
+  const downloadAs = decodeUrlText(query.slice(QUERY.length)).trim();
   return downloadAs === '' ? null : { name, downloadAs };
 }
 
-function decode(text: string): string {
+/** The text behind percent-encoding; empty for an encoding that is none. */
+export function decodeUrlText(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -1,9 +1,13 @@
+import { readKey } from '../dsl/expression/values.ts';
 import { isPlainRecord } from '../dsl/records.ts';
 
 type Rec = Record<string, unknown>;
 
 /** Segments that no write path may hold: they lead out of the data, into what all records share. */
 export const FORBIDDEN_PATH_KEYS: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
+
+/** The value at a dotted path; undefined as soon as a step leads nowhere. */
+export const readPath = (root: unknown, path: string): unknown => path.split('.').reduce(readKey, root);
 
 /**
  * The record with the value set at a dotted path. Only the records and lists along the path are copied; everything else

@@ -3,6 +3,7 @@
 import { type SQL, sql } from 'drizzle-orm';
 import type { Db } from '#infra/db/db.ts';
 import { collectMessage } from '#infra/errors.ts';
+import { fnv1a32 } from '#platform/dsl/fnv1a32.ts';
 
 const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
@@ -69,13 +70,9 @@ export async function ensureCompositeIndex(
 
 export const isIndexableField = (name: string): boolean => INDEXABLE_FIELD_RE.test(name);
 
-/** A short name for a list of fields: 32-bit FNV-1a. */
-export function fieldsToken(fields: readonly string[]): string {
-  let hash = 2166136261;
-  const text = fields.join(' ');
-  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
-  return (hash >>> 0).toString(16).padStart(8, '0');
-}
+/** A short name for a list of fields. */
+export const fieldsToken = (fields: readonly string[]): string =>
+  fnv1a32(fields.join(' ')).toString(16).padStart(8, '0');
 
 /** The partition of a per-user collection that is a viewer's own. */
 export const viewerOwnerKey = ({ kind, id }: { readonly kind: 'user' | 'guest'; readonly id: string }): string =>

@@ -9,14 +9,12 @@ import { isStatementError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
 import { ensureCollectionTable, jsonExtractSql } from '#modules/apps/collections/store.ts';
+import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/data.ts';
 import { setOwnField } from '#platform/dsl/records.ts';
 import { defineOperation, type OperationContext } from '../operation.ts';
 import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
 import { ensureQueryIndex, isComparable, orderSql, pageSql, patchSql, sumSql, type Where, whereSql } from './db-sql.ts';
-import { AnyRow } from './rows.ts';
 
-/** Stamped by the platform when a signed-in person writes a row. */
-const ROW_AUDIT_KEYS: readonly string[] = ['_createdBy', '_updatedBy'];
 /** No caller writes these. */
 const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
 
@@ -43,7 +41,7 @@ export const dbQuery = defineOperation({
     select: z.array(z.string()).optional().describe('Project only these fields (plus _id/_version) into the result.'),
     allOwners: AllOwners,
   }),
-  outputSchema: z.array(AnyRow),
+  outputSchema: z.array(AnyRecord),
   async handler({ collection, where = {}, orderBy = [], limit, offset, select, allOwners }, context) {
     const found = await findCollection(context, collection);
     const reach = found && (await openCollection('query', found, context, allOwners));
@@ -113,17 +111,15 @@ export const dbInsert = defineOperation({
     if (!reach) return { inserted: 0, ids: [] };
     const user = auditUserId(context);
     const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
-    const ids = rows.map(() => randomUUID());
-    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...stamps }));
-    const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
+    const made = rows.map(row => [randomUUID(), { ...withoutPlatformKeys(row), ...stamps }] as const);
     const now = Date.now();
     const [column, value] =
       reach.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${reach.ownerKey}`];
     // One statement for all rows: afterwards either all of them are there, or none.
     await reach.db.run(
-      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
+      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${JSON.stringify(Object.fromEntries(made))})`,
     );
-    return { inserted: ids.length, ids };
+    return { inserted: made.length, ids: made.map(([id]) => id) };
   },
 });
 
@@ -204,7 +200,7 @@ export const dbIncrement = defineOperation({
   }),
   outputSchema: z.object({ updated: Count }),
   async handler({ collection, where, field, by }, context) {
-    if (ROW_AUDIT_KEYS.includes(field)) {
+    if (isRowAuditKey(field)) {
       const why = `'${field}' is a reserved audit field stamped by the platform — it cannot be incremented`;
       throw new ExpectedError(why, 'reserved_field');
     }
