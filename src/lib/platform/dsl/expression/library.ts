@@ -103,9 +103,9 @@ function filterByField(list: readonly unknown[], field: unknown, op: unknown, va
 }
 
 export const FILTERS: ReadonlyMap<string, (value: unknown) => unknown> = new Map([
-  ['currency', value => formatFinite(value, currencyFormat)],
-  ['number', value => formatFinite(value, numberFormat)],
-  ['date', formatDate],
+  ['currency', formatCurrency],
+  ['number', formatNumber],
+  ['date', value => (value ? formatDate(value) : '')],
   ['upper', value => toDisplayText(value).toUpperCase()],
   ['lower', value => toDisplayText(value).toLowerCase()],
   ['json', toJsonText],
@@ -127,15 +127,30 @@ function once<T>(make: () => T): () => T {
   };
 }
 
+/** What is no number comes back unchanged. */
+export function formatCurrency(value: unknown): unknown {
+  return formatFinite(value, currencyFormat);
+}
+
+export function formatNumber(value: unknown): unknown {
+  return formatFinite(value, numberFormat);
+}
+
 function formatFinite(value: unknown, format: () => Intl.NumberFormat): unknown {
   const number = toNumber(value);
   return Number.isFinite(number) ? format().format(number) : value;
 }
 
-function formatDate(value: unknown): string {
-  if (!value) return '';
-  const time = new Date(typeof value === 'string' || Array.isArray(value) ? toText(value) : toNumber(value));
+/** What is no point in time comes back as its text. */
+export function formatDate(value: unknown): string {
+  const time = new Date(typeof value === 'string' || Array.isArray(value) ? dateText(value) : toNumber(value));
   return Number.isNaN(time.getTime()) ? toText(value) : dateFormat().format(time);
+}
+
+/** A day without a time means that day here, not its first moment in Greenwich, which west of it is the day before. */
+function dateText(value: string | unknown[]): string {
+  const text = toText(value);
+  return /^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text;
 }
 
 function toJsonText(value: unknown): string | undefined {
