@@ -1,5 +1,10 @@
+import tailwindcss from '@tailwindcss/vite';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build, type Rollup } from 'vite';
+
+/** Nothing listens there: a test answers the requests that it expects. */
+const ORIGIN = 'https://app.test/';
+const EMPTY_PAGE = '<!doctype html><html lang="en"><div id="root"></div></html>';
 
 export interface TestPage {
   readonly page: Page;
@@ -8,12 +13,14 @@ export interface TestPage {
 
 /**
  * Opens an empty page of the real browser in which `window.tested` holds the exports of a module, and beside them
- * React's `createElement` and `draw`, which draws a node in place of the one before.
+ * React's `createElement` and `draw`, which draws a node in place of the one before. Stylesheets that the module imports
+ * are in force.
  */
 export async function openTestPage(module: string): Promise<TestPage> {
   const [script, browser] = await Promise.all([bundle(module), startBrowser()]);
   const page = await browser.newPage();
-  await page.setContent('<!doctype html><div id="root"></div>');
+  await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: EMPTY_PAGE }));
+  await page.goto(ORIGIN);
   await page.addScriptTag({ content: script });
   return { page, close: () => browser.close() };
 }
@@ -38,6 +45,7 @@ async function bundle(module: string): Promise<string> {
       rollupOptions: { input: entry, output: { format: 'iife', name: 'tested' }, preserveEntrySignatures: 'strict' },
     },
     plugins: [
+      tailwindcss(),
       {
         name: entry,
         resolveId: id => (id === entry ? id : undefined),
