@@ -26,3 +26,21 @@ export function resolveAppLocale(
 
 export const AppLocaleContext = createContext<AppLocale>(UNDECLARED);
 export const useAppLocale = (): AppLocale => useContext(AppLocaleContext);
+
+/** The name of a language in that language. */
+export function languageDisplayName(locale: string): string {
+  try {
+    return new Intl.DisplayNames(locale, { type: 'language' }).of(locale) ?? locale;
+  } catch {
+    return locale;
+  }
+}
+
+const COOKIE_MAX_AGE_S = 365 * 86_400;
+
+/** Keeps the viewer's choice of language for the app's pages on the web. */
+export function writeAppLocaleCookie(appId: string, locale: string): void {
+  const secure = location.protocol === 'https:' ? '; secure' : '';
+  // biome-ignore lint/suspicious/noDocumentCookie: what reads the cookie needs it before any asynchronous store answers
+  document.cookie = `NEXT_LOCALE_app_${encodeURIComponent(appId)}=${encodeURIComponent(locale)}; path=/; max-age=${COOKIE_MAX_AGE_S}; samesite=lax${secure}`;
+}

@@ -2,21 +2,35 @@ import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
-import { resolveThemeScope } from '#platform/dsl/theme-scope.ts';
 import { browserRuntimeTransport } from '#platform/runtime/browser-transport.ts';
 import type { Navigate } from '#platform/runtime/navigator.ts';
+import { PendingInvokeResumer } from '#platform/runtime/pending-invoke-resumer.tsx';
 import { createQueryManager } from '#platform/runtime/query-manager.ts';
-import { type HostChrome, type PageViewer, useViewer } from '#platform/runtime/runtime-hooks.ts';
+import {
+  type HostChrome,
+  type PageViewer,
+  useRuntimeStore,
+  useRuntimeStoreApi,
+  useViewer,
+} from '#platform/runtime/runtime-hooks.ts';
 import { RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
 import type { RuntimeMode } from '#platform/runtime/scheduler.ts';
 import { type Activity, type AgentMessage, createRuntimeStore } from '#platform/runtime/store.ts';
 import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/runtime/transport.ts';
-import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
+import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
+import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
+import { ToastStack } from '#platform/ui-kit/toast-stack.tsx';
+import { AppCrash } from './app-crash.tsx';
 import { type AppLocale, AppLocaleContext, resolveAppLocale } from './app-locale.ts';
 import { PageRouter } from './page-router.tsx';
 import type { RarezazBridge } from './rarezaz-bridge.ts';
+import { RarezazBridgeSync } from './rarezaz-bridge-sync.tsx';
+import { RarezazTargetContext } from './rarezaz-target.ts';
+import { readsNow } from './reads-now.ts';
+import { SandboxBootingIndicator } from './sandbox-booting-indicator.tsx';
 import { useSessionRuntime } from './session-runtime.ts';
+import { ThemeScopeRoot } from './theme-scope-root.tsx';
+import { useFreshData, useSessionCount, useStateSaving } from './use-session-care.ts';
 
 export interface AppRunnerProps {
   readonly spec: AppSpec;
@@ -61,51 +75,68 @@ export function AppRunner(props: AppRunnerProps): ReactNode {
 
 function NoPages(): ReactNode {
   const t = useTranslations('appRunner');
-  return <p className="p-6 text-destructive text-sm">{t('noPages')}</p>;
+  return <p className="p-6 text-local-danger text-sm">{t('noPages')}</p>;
 }
 
 function RunningApp(props: AppRunnerProps): ReactNode {
-  const { spec, appId, sessionId, transport = browserRuntimeTransport, mode = 'app' } = props;
-  const { initialState, initialMessages, viewingVersion, specVersionId } = props;
+  const { spec, appId, sessionId, transport = browserRuntimeTransport, mode = 'app', hostChrome } = props;
+  const { initialState, initialMessages, viewingVersion, specVersionId, viewerKind, rarezazBridge } = props;
   const facts = useMemo(() => specFacts(spec), [spec]);
-  const { store, qm } = useSessionRuntime(sessionId, () => {
+  // Above the boundary that catches failures of drawing, so that an app drawn again still has its state.
+  const runtime = useSessionRuntime(sessionId, () => {
     const store = createRuntimeStore({ state: initialState, messages: initialMessages });
     return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
   });
+  useFreshData(runtime);
+  useStateSaving(runtime.store, sessionId, transport);
+  useSessionCount(runtime.store, { appId, sessionId, viewerKind });
 
   const surroundingViewer = useViewer();
   const uiLocale = useUiLocale();
-  const { i18n } = spec.meta;
+  const { i18n, target, rarezaz } = spec.meta;
   const ownLocale = useMemo(() => resolveAppLocale(i18n, [uiLocale]), [i18n, uiLocale]);
+  const isDesktopApp = target === 'rarezaz';
 
   return (
-    <RuntimeProvider
-      appId={appId}
-      sessionId={sessionId}
-      {...facts}
-      sessionOnCreate={spec.session?.onCreate}
-      pageAccess={spec.access?.pages}
-      assetVersionId={viewingVersion?.id ?? specVersionId ?? undefined}
-      cdnAssetUrls={props.cdnAssetUrls}
-      mode={mode}
-      transport={transport}
-      navigate={props.navigate}
-      refresh={props.refresh}
-      hostSidebarHeader={props.sidebarHeader}
-      hostChrome={props.hostChrome}
-      viewer={props.viewer === undefined ? surroundingViewer : props.viewer}
-      store={store}
-      queryManager={qm}
-    >
-      <AppLocaleContext value={props.appLocale ?? ownLocale}>
-        <ThemeScopeRoot meta={spec.meta}>
-          {props.versionBanner}
-          <PageRouter pages={spec.pages} pageNames={facts.pages} />
-        </ThemeScopeRoot>
-      </AppLocaleContext>
-    </RuntimeProvider>
+    <ErrorBoundary fallback={caught => <AppCrash {...caught} />}>
+      <RuntimeProvider
+        appId={appId}
+        sessionId={sessionId}
+        {...facts}
+        sessionOnCreate={spec.session?.onCreate}
+        pageAccess={spec.access?.pages}
+        assetVersionId={viewingVersion?.id ?? specVersionId ?? undefined}
+        cdnAssetUrls={props.cdnAssetUrls}
+        mode={mode}
+        transport={transport}
+        navigate={props.navigate}
+        refresh={props.refresh}
+        hostSidebarHeader={props.sidebarHeader}
+        hostChrome={hostChrome}
+        viewer={props.viewer === undefined ? surroundingViewer : props.viewer}
+        store={runtime.store}
+        queryManager={runtime.qm}
+      >
+        <AppLocaleContext value={props.appLocale ?? ownLocale}>
+          <RarezazTargetContext value={isDesktopApp ? (rarezazBridge ?? NO_BRIDGE) : null}>
+            {isDesktopApp && rarezazBridge && <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} />}
+            <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
+              <DialogHost>
+                {props.versionBanner}
+                <PageRouter pages={spec.pages} pageNames={facts.pages} hostChrome={hostChrome} />
+                <PendingInvokeResumer activities={props.initialActivities} />
+                <SessionToasts />
+                {mode === 'app' && <SandboxBootingIndicator />}
+              </DialogHost>
+            </ThemeScopeRoot>
+          </RarezazTargetContext>
+        </AppLocaleContext>
+      </RuntimeProvider>
+    </ErrorBoundary>
   );
 }
+
+const NO_BRIDGE = {};
 
 /** What the runtime needs to know of a document, worked out once for each. */
 function specFacts(spec: AppSpec) {
@@ -113,22 +144,11 @@ function specFacts(spec: AppSpec) {
     collectionNames: Object.keys(spec.data?.collections ?? {}),
     querySpecs: spec.data?.queries ?? {},
     pages: Object.keys(spec.pages),
-    usesNow: valueReferencesIdentifier(spec, 'now'),
+    usesNow: readsNow(spec),
   };
 }
 
-function ThemeScopeRoot({ meta, children }: { readonly meta: AppSpec['meta']; readonly children: ReactNode }) {
-  const { attributes, style, bodyFont, displayFont, rarezaz } = resolveThemeScope(meta, 'live');
-  const height = rarezaz ? 'h-full' : 'min-h-full';
-  return (
-    <div
-      {...attributes}
-      style={style}
-      className={`app-theme-scope flex flex-col bg-background text-foreground ${height}`}
-    >
-      {bodyFont && <FontStylesheets {...bodyFont} />}
-      {displayFont && <FontStylesheets {...displayFont} />}
-      {children}
-    </div>
-  );
+function SessionToasts(): ReactNode {
+  const toasts = useRuntimeStore(record => record.toasts);
+  return <ToastStack toasts={toasts} onDismiss={useRuntimeStoreApi().getState().dismissToast} />;
 }

@@ -9,6 +9,8 @@ export interface ChildBlock {
   readonly style?: React.CSSProperties | undefined;
 }
 
+const PLAIN: ChildBlock = {};
+
 /**
  * Draws the children of a container in order, each in a block of its own. Behaviour nodes draw nothing in place and get
  * no block. `blockOf` gives a block its look, by the child and its place among those that have one, or null for none.
@@ -16,7 +18,7 @@ export interface ChildBlock {
 export function drawChildren(
   children: readonly ComponentNode[] | undefined,
   renderChild: RendererTools['renderChild'],
-  blockOf: (child: ComponentNode, place: number) => ChildBlock | null = () => ({}),
+  blockOf: (child: ComponentNode, place: number) => ChildBlock | null = () => PLAIN,
 ): ReactNode {
   let place = 0;
   return children?.map((child, index) => {

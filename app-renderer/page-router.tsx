@@ -1,19 +1,22 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { AppSpec, PageNode } from '#platform/dsl/app-spec.ts';
 import { PAGE_STATE_KEY, pickCurrentPage } from '#platform/dsl/page-access.ts';
 import { ownField } from '#platform/dsl/records.ts';
-import { useCanViewPage, useRuntimeStore } from '#platform/runtime/runtime-hooks.ts';
+import { type HostChrome, useCanViewPage, useRuntimeStore } from '#platform/runtime/runtime-hooks.ts';
+import { HostChromeFrame } from './host-chrome.tsx';
 import { PageRootRenderer } from './node-renderer.tsx';
 
 export interface PageRouterProps {
   readonly pages: AppSpec['pages'];
   /** The keys of the pages in their order. */
   readonly pageNames: readonly string[];
+  /** Placed around pages that have no window frame of their own, which would place it itself. */
+  readonly hostChrome?: HostChrome | undefined;
 }
 
 /** Draws the session's current page, or says that the viewer may not see it. */
-export function PageRouter({ pages, pageNames }: PageRouterProps): ReactNode {
+export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): ReactNode {
   const mayView = useCanViewPage();
   const requested = useRuntimeStore(({ state }) => state[PAGE_STATE_KEY]);
   const name = pickCurrentPage(pageNames, requested, mayView);
@@ -21,8 +24,13 @@ export function PageRouter({ pages, pageNames }: PageRouterProps): ReactNode {
   if (name === undefined || !page) return null;
   if (!mayView(name)) return <PageNoAccess />;
   // The key keeps what one page remembers, such as a chosen tab, from another.
-  return <PageRootRenderer key={name} node={page} pageKey={name} />;
+  const drawn = <PageRootRenderer key={name} node={page} pageKey={name} />;
+  if (!hostChrome || pageHasWindowShell(page)) return drawn;
+  return <HostChromeFrame chrome={hostChrome}>{drawn}</HostChromeFrame>;
 }
+
+export const pageHasWindowShell = ({ children }: PageNode): boolean =>
+  children.some(({ type }) => type === 'WindowShell');
 
 function PageNoAccess(): ReactNode {
   const t = useTranslations('appRunner.noAccess');

@@ -1,0 +1,30 @@
+import { formatCurrency, formatDate, formatNumber } from '#platform/dsl/expression/library.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
+
+export type FieldFormat = 'text' | 'number' | 'currency' | 'date' | 'json';
+
+const FORMATS: Readonly<Record<FieldFormat, (value: unknown) => unknown>> = {
+  text: value => (typeof value === 'object' ? jsonText(value, '[object]') : value),
+  number: formatNumber,
+  currency: formatCurrency,
+  date: formatDate,
+  json: value => jsonText(value, toDisplayText(value), 2),
+};
+
+/** A field of a record as people read it. */
+export const formatFieldValue = (value: unknown, format: FieldFormat = 'text'): string =>
+  value === undefined || value === null || value === '' ? '—' : toDisplayText(FORMATS[format](value));
+
+function jsonText(value: unknown, fallback: string, indent?: number): string {
+  try {
+    return JSON.stringify(value, null, indent) ?? fallback;
+  } catch {
+    return fallback;
+  }
+}
+
+/** The name of a field as a caption: "createdAt" and "created_at" become "Created At" and "Created at". */
+export function readableName(field: string): string {
+  const words = field.replace(/[_-]/g, ' ').replace(/([a-z])([A-Z])/g, '$1 $2');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

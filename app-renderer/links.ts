@@ -1,0 +1,11 @@
+/** Whether a target lies outside the app. */
+export const isExternalHref = (to: string): boolean => /^(\/\/|https?:\/\/|mailto:|tel:)/i.test(to);
+
+export const isHttpUrl = (text: string): boolean => /^https?:\/\//i.test(text);
+
+/** Scrolls to the element that "#" and an id name. False when the page has none. */
+export function scrollToAnchor(target: string): boolean {
+  const element = document.getElementById(target.replace(/^#/, ''));
+  element?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  return element !== null;
+}

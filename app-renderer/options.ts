@@ -1,0 +1,30 @@
+import { useMemo } from 'react';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { interpolate } from '#platform/dsl/expression/templates.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { isPlainRecord, ownField } from '#platform/dsl/records.ts';
+
+/** One entry of a choice. Values are compared as text. */
+export interface Option {
+  readonly value: string;
+  readonly label: string;
+}
+
+export function normalizeOption(entry: unknown): Option {
+  if (!isPlainRecord(entry)) return { value: toDisplayText(entry), label: toDisplayText(entry) };
+  const value = toDisplayText(ownField(entry, 'value'));
+  return { value, label: toDisplayText(ownField(entry, 'label') ?? value) };
+}
+
+interface OptionSource {
+  readonly options?: readonly unknown[] | undefined;
+  readonly source?: string | undefined;
+}
+
+/** What a node offers to choose from: its own options, or else those that its source yields. */
+export function useOptions({ options, source }: OptionSource, evalCtx: EvalContext): readonly Option[] {
+  return useMemo(() => {
+    const entries = options?.length ? options : interpolate(source, evalCtx);
+    return Array.isArray(entries) ? entries.map(normalizeOption) : [];
+  }, [options, source, evalCtx]);
+}

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+import type { AppMeta } from '#platform/dsl/app-meta.ts';
+import { resolveThemeScope, type ThemeScopeVariant } from '#platform/dsl/theme-scope.ts';
+import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
+
+interface ThemeScopeRootProps {
+  readonly meta: Pick<AppMeta, 'theme' | 'target' | 'rarezaz'>;
+  readonly variant: ThemeScopeVariant;
+  /** Exactly as tall as its container, whose content then scrolls inside. Desktop apps always are. */
+  readonly fills?: boolean | undefined;
+  readonly children: ReactNode;
+}
+
+/** The element that gives an app its look. */
+export function ThemeScopeRoot({ meta, variant, fills = false, children }: ThemeScopeRootProps): ReactNode {
+  const { attributes, style, bodyFont, displayFont, rarezaz } = resolveThemeScope(meta, variant);
+  return (
+    <div
+      {...attributes}
+      style={style}
+      className={`app-theme-scope flex flex-col bg-background text-foreground ${fills || rarezaz ? 'h-full' : 'min-h-full'}`}
+    >
+      {bodyFont && <FontStylesheets {...bodyFont} />}
+      {displayFont && <FontStylesheets {...displayFont} />}
+      {children}
+    </div>
+  );
+}
