@@ -6,12 +6,16 @@ import type { RarezazRuntime } from './context.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
 import { createRarezazOpExecutor } from './op-executor.ts';
 
+/** Where this device keeps its apps and their data. */
+export const dataFolder = (shell: Pick<DesktopShell, 'getPath'>): string =>
+  process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
+
 /** Starts the local platform. From then on its database, files and control plane are the process's own. */
 export async function bootRarezazRuntime(
   shell: Pick<DesktopShell, 'getPath' | 'startChildProcess'>,
   cloud: Pick<CloudClient, 'dispatchPlatformOp' | 'nameSessionText'>,
 ): Promise<RarezazRuntime> {
-  const dataDir = process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
+  const dataDir = dataFolder(shell);
   const executor = createRarezazOpExecutor(shell);
   const local = await installLocalRuntime({
     dataDir,

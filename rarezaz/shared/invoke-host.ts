@@ -27,6 +27,11 @@ export async function invokeHost<Channel extends HostChannel>(
   }
 }
 
+/** Calls the host where nobody waits for the reply, and nothing is lost with a failure. */
+export function tellHost<Channel extends HostChannel>(channel: Channel, ...request: Request<Channel>): void {
+  invokeHost(channel, ...request).catch(() => {});
+}
+
 /** Returns the function that ends the subscription. */
 export function onHostEvent<Event extends HostEvent>(
   event: Event,

@@ -18,7 +18,10 @@ export interface OperationContext {
   readonly sessionId?: string | undefined;
   readonly userId?: string | undefined;
   readonly viewer?: CallerIdentity | undefined;
-  /** Absent, the access is resolved for the call. */
+  /**
+   * Absent, the rules of the app's published version hold. An app without one is open to all, so a desktop host always
+   * brings the access.
+   */
   readonly access?: AccessContext | undefined;
   readonly meter?: MeterIdentity | undefined;
   /** A scheduled run acts for the system and for no user. */

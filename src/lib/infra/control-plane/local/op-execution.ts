@@ -132,12 +132,17 @@ export const opExecTimeoutError = (operationName: string): Error => appError(`op
 
 /** The run's result, or the error that `onTimeout` gives when the time is up first. */
 export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeUp = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(onTimeout()), milliseconds);
-  });
+  const { promise: timeUp, resolve } = Promise.withResolvers<void>();
+  let late: Error | undefined;
+  const timer = setTimeout(() => {
+    late = onTimeout();
+    resolve();
+  }, milliseconds);
   try {
-    return await Promise.race([run, timeUp]);
+    const result = await Promise.race([run, timeUp]);
+    // `onTimeout` may end the run with an answer of its own, which must not win.
+    if (late) throw late;
+    return result as T;
   } finally {
     clearTimeout(timer);
   }

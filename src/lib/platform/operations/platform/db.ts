@@ -14,6 +14,7 @@ import { setOwnField } from '#platform/dsl/records.ts';
 import { defineOperation, type OperationContext } from '../operation.ts';
 import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
 import { ensureQueryIndex, isComparable, orderSql, pageSql, patchSql, sumSql, type Where, whereSql } from './db-sql.ts';
+import { AnyRow } from './rows.ts';
 
 /** No caller writes these. */
 const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
@@ -41,7 +42,7 @@ export const dbQuery = defineOperation({
     select: z.array(z.string()).optional().describe('Project only these fields (plus _id/_version) into the result.'),
     allOwners: AllOwners,
   }),
-  outputSchema: z.array(AnyRecord),
+  outputSchema: z.array(AnyRow),
   async handler({ collection, where = {}, orderBy = [], limit, offset, select, allOwners }, context) {
     const found = await findCollection(context, collection);
     const reach = found && (await openCollection('query', found, context, allOwners));
@@ -111,15 +112,17 @@ export const dbInsert = defineOperation({
     if (!reach) return { inserted: 0, ids: [] };
     const user = auditUserId(context);
     const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
-    const made = rows.map(row => [randomUUID(), { ...withoutPlatformKeys(row), ...stamps }] as const);
+    const ids = rows.map(() => randomUUID());
+    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...stamps }));
+    const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
     const now = Date.now();
     const [column, value] =
       reach.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${reach.ownerKey}`];
     // One statement for all rows: afterwards either all of them are there, or none.
     await reach.db.run(
-      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${JSON.stringify(Object.fromEntries(made))})`,
+      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
     );
-    return { inserted: made.length, ids: made.map(([id]) => id) };
+    return { inserted: ids.length, ids };
   },
 });
 

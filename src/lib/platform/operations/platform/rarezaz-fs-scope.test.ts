@@ -33,4 +33,6 @@ test('a path needs a declared scope that covers it, the narrowest first', () => 
   expect(check('/home/ada/Documents/../secret', 'documents')).toBe('out_of_scope');
   expect(check('/home/ada/x')).toBe('out_of_scope');
   expect(check('x', 'home')).toBe('relative');
+  const withoutDocuments = { roots: { ...roots, documents: '/home/ada/' }, isPicked };
+  expect(checkFsScope('/home/ada/.ssh/id', ['documents'], withoutDocuments)).toMatchObject({ ok: false });
 });

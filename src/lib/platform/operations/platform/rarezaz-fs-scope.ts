@@ -54,8 +54,13 @@ export function checkFsScope(
 ): FsScopeCheck {
   const path = normalizeFsPath(raw, sep);
   if (path === null) return { ok: false, path: raw, reason: 'relative' };
-  const covers = (scope: RarezazFsScope) =>
-    scope === 'picked' ? isPicked(path) : isWithin(normalizeFsPath(roots[scope], sep) ?? roots[scope], path, sep);
+  const rootOf = (scope: keyof FsRoots) => normalizeFsPath(roots[scope], sep) ?? roots[scope];
+  const covers = (scope: RarezazFsScope) => {
+    if (scope === 'picked') return isPicked(path);
+    // Desktops without a documents folder name the home folder in its place, which the app did not ask for.
+    if (scope !== 'home' && isWithin(rootOf(scope), rootOf('home'), sep)) return false;
+    return isWithin(rootOf(scope), path, sep);
+  };
   const scope = NARROWEST_FIRST.find(name => declared.includes(name) && covers(name));
   return scope ? { ok: true, path, scope } : { ok: false, path, reason: 'out_of_scope' };
 }

@@ -17,7 +17,7 @@ import type { RarezazPermissions } from '#platform/dsl/rarezaz.ts';
 import { type OperationContext, runOperation } from '../operation.ts';
 import { PLATFORM_BY_NAME } from '../registry.ts';
 import { DeviceFiles } from './device-files.ts';
-import { type DeviceNotification, installRarezazHost, type RarezazHost } from './rarezaz-host.ts';
+import { type DeviceNotification, installRarezazHost, type PickRequest, type RarezazHost } from './rarezaz-host.ts';
 
 /** A machine with real files, whose person answers dialogs as told. */
 class TestMachine extends DeviceFiles implements RarezazHost {
@@ -33,7 +33,10 @@ class TestMachine extends DeviceFiles implements RarezazHost {
   roots() {
     return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
   }
-  pick = async () => this.answer;
+  pick = async (_: string, { defaultName }: PickRequest) => {
+    if (defaultName) this.handedOver.push(`propose ${defaultName}`);
+    return this.answer;
+  };
   readClipboardText = async () => this.clipboard;
   writeClipboardText = async (text: string) => {
     this.clipboard = text;
@@ -164,6 +167,9 @@ test('what the person picked is open to the app, through links too, until it is 
   const path = join(folder, 'shortcut/secret.txt');
   expect(await call('pick', { kind: 'folder' }, picked)).toEqual({ cancelled: true, paths: [] });
   await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
+
+  await call('pick', { kind: 'save', defaultName: '../..\\.ssh/authorized_keys' }, picked);
+  expect(machine.handedOver).toEqual(['propose authorized_keys']);
 
   machine.answer = [join(folder, 'shortcut')];
   expect(await call('pick', { kind: 'folder' }, picked)).toEqual({ cancelled: false, paths: machine.answer });

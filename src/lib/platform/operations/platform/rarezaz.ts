@@ -196,7 +196,9 @@ export const rarezazPick = defineOperation({
   outputSchema: z.object({ cancelled: z.boolean(), paths: z.array(z.string()) }),
   async handler(request, context) {
     const { host } = await requireRarezaz('platform.rarezaz.pick', context);
-    const paths = await host.pick(context.appId, request);
+    // Only a name: the dialog must not open in a folder of the app's choice, such as that of the person's keys.
+    const defaultName = request.defaultName?.replace(/^.*[\\/]/s, '');
+    const paths = await host.pick(context.appId, { ...request, defaultName });
     if (paths.length > 0) await host.grant(context.appId, paths);
     return { cancelled: paths.length === 0, paths };
   },

@@ -1,5 +1,5 @@
 // Spreadsheets as header names and one record for each row.
-import { parse } from 'papaparse';
+import csv from 'papaparse';
 import { assertUnpackable } from './archive.ts';
 
 export interface SpreadsheetOptions {
@@ -53,7 +53,7 @@ const isCsv = ({ name, mimeType }: SpreadsheetFile) =>
 
 function readCsv({ bytes, name }: SpreadsheetFile, { sheet }: SpreadsheetOptions, warnings: string[]): Sheet {
   if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
-  const { data } = parse<string[]>(new TextDecoder().decode(bytes), { skipEmptyLines: true });
+  const { data } = csv.parse<string[]>(new TextDecoder().decode(bytes), { skipEmptyLines: true });
   return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
 }
 

@@ -1,15 +1,14 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { db } from '#infra/db/db.ts';
-import { sessions } from '#infra/db/schema.ts';
+import { innerAgentSessionEntries, sessions } from '#infra/db/schema.ts';
 import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
 import {
   builderSessionStore,
-  INNER_AGENT_ENTRY_TABLE,
   innerAgentSessionStore,
   innerAgentSubpath,
   listUiMessages,
   nextPosition,
-} from './entry-store.ts';
+} from './transcripts.ts';
 
 const store = innerAgentSessionStore;
 const subpath = innerAgentSubpath('main');
@@ -30,7 +29,7 @@ test('an entry is stored once, and every entry given takes a place', async () =>
   await store.append(key, [a, b]);
   await store.append(key, [a, b, c]);
   expect(await store.load(key)).toEqual([a, b, c]);
-  const rows = await db.select().from(INNER_AGENT_ENTRY_TABLE).orderBy(INNER_AGENT_ENTRY_TABLE.position);
+  const rows = await db.select().from(innerAgentSessionEntries).orderBy(innerAgentSessionEntries.position);
   expect(rows.map(row => [row.uuid, row.position])).toEqual([
     ['a', 0],
     ['b', 1],
@@ -49,13 +48,13 @@ test('an entry is stored once, and every entry given takes a place', async () =>
 test("a window replays the transcript with the platform's marks, which the agent never gets", async () => {
   const prompt = { type: 'kivo:user-prompt', text: 'Hello' };
   const mark = { sessionId: 's', subpath, uuid: 'kivo-1', kind: 'kivo', createdAt: new Date(0) } as const;
-  const position = await nextPosition(INNER_AGENT_ENTRY_TABLE, key);
-  await db.insert(INNER_AGENT_ENTRY_TABLE).values({ ...mark, payload: prompt, position });
+  const position = await nextPosition(innerAgentSessionEntries, key);
+  await db.insert(innerAgentSessionEntries).values({ ...mark, payload: prompt, position });
   await store.append(key, [user('a', 'Hello\n\n---\nAttached to this message: a.png')]);
-  await db.insert(INNER_AGENT_ENTRY_TABLE).values({ ...mark, uuid: 'kivo-2', payload: ['no entry'], position: 9 });
-  expect(await listUiMessages(INNER_AGENT_ENTRY_TABLE, 's', subpath)).toEqual([
+  await db.insert(innerAgentSessionEntries).values({ ...mark, uuid: 'kivo-2', payload: ['no entry'], position: 9 });
+  expect(await listUiMessages(innerAgentSessionEntries, 's', subpath)).toEqual([
     { id: 'a', role: 'user', text: 'Hello' },
   ]);
-  expect(await listUiMessages(INNER_AGENT_ENTRY_TABLE, 's', '')).toEqual([]);
+  expect(await listUiMessages(innerAgentSessionEntries, 's', '')).toEqual([]);
   expect(await store.load(key)).toHaveLength(1);
 });

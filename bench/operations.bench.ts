@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import { DatabaseSync } from 'node:sqlite';
+import { db } from '#infra/db/db.ts';
+import { sessions } from '#infra/db/schema.ts';
+import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
+import { invokeOperation, invokeUnlogged } from '#platform/operations/invoke.ts';
+import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { type Bench, medianMs } from './measure.ts';
+
+const TABLE =
+  'CREATE TABLE notes (id TEXT PRIMARY KEY, data TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 0, created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, owner_key TEXT)';
+
+const makeRows = (count: number) =>
+  Array.from({ length: count }, (_, n) => ({ n, title: `Note ${n}`, done: n % 2 === 0, tags: ['home', 'garden'] }));
+
+/** The same work without the platform: one connection, one prepared statement. */
+function bareCollection() {
+  const sqlite = new DatabaseSync(':memory:');
+  sqlite.exec(TABLE);
+  const insert = sqlite.prepare(
+    'INSERT INTO notes (id, data, version, created_at, updated_at) VALUES (?, json(?), 0, ?, ?)',
+  );
+  const select = sqlite.prepare('SELECT id, version, data FROM notes');
+  return {
+    insert(rows: readonly object[]) {
+      const now = Date.now();
+      sqlite.exec('BEGIN');
+      for (const row of rows) insert.run(randomUUID(), JSON.stringify(row), now, now);
+      sqlite.exec('COMMIT');
+    },
+    query: () => select.all().map(row => JSON.parse(String(row.data))),
+  };
+}
+
+const bench: Bench = async () => {
+  const data = openPlatformData();
+  await addApp('app', await addUser('ada'));
+  await db.insert(sessions).values({ id: 's', appId: 'app', ownerId: 'ada', createdAt: new Date() });
+  const context = {
+    tenantId: 'ada',
+    appId: 'app',
+    sessionId: 's',
+    viewer: { kind: 'user', id: 'ada' },
+    access: accessContextFor(EMPTY_ACCESS_POLICY, { isOwner: true, signedIn: true }),
+  } as const;
+
+  const hundred = makeRows(100);
+  const bare = bareCollection();
+  bare.insert(hundred);
+  const bareQuery = await medianMs(() => bare.query(), { rounds: 200, warmUp: 100 });
+  await invokeUnlogged('platform.db.insert', { collection: 'read', rows: hundred }, context);
+  const query = await medianMs(() => invokeOperation('platform.db.query', { collection: 'read' }, context), {
+    rounds: 200,
+    warmUp: 100,
+  });
+
+  const thousand = makeRows(1000);
+  const bareInsert = await medianMs(() => bare.insert(thousand));
+  const insert = await medianMs(() =>
+    invokeOperation('platform.db.insert', { collection: 'write', rows: thousand }, context),
+  );
+  data.close();
+  return [
+    { name: 'query 100 rows by name, in bare queries', measured: query / bareQuery, limit: 6, unit: 'times' },
+    { name: 'insert 1,000 rows, in bare loops', measured: insert / bareInsert, limit: 3, unit: 'times' },
+  ];
+};
+export default bench;

@@ -1,0 +1,21 @@
+import type { RarezazBridge } from '#app-renderer/rarezaz-bridge.ts';
+import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
+
+/** What the host gives to the page of one desktop app. */
+export function createRarezazBridge(appId: string): RarezazBridge {
+  return {
+    publish(model) {
+      invokeHost('rarezaz.apply', { appId, model }).catch(warn('rarezaz.apply'));
+    },
+    onCommand: callback =>
+      onHostEvent('host:command', command => {
+        if (command.appId === appId) callback(command.commandId);
+      }),
+    popupMenu: async items => {
+      const reply = await invokeHost('rarezaz.popupMenu', { items }).catch(warn('rarezaz.popupMenu'));
+      return reply?.index ?? null;
+    },
+  };
+}
+
+const warn = (channel: string) => (error: unknown) => console.warn(`[kivo] ${channel} failed:`, error);

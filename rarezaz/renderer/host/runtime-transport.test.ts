@@ -1,0 +1,43 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { RunOperationRequest } from '#platform/runtime/transport.ts';
+import { createScriptedBridge, type ScriptedBridge } from '#test/scripted-bridge.ts';
+import { createPreviewRuntimeTransport, rarezazRuntimeTransport } from './runtime-transport.ts';
+
+const request: RunOperationRequest = { appId: 'app', operation: 'list', params: {}, origin: 'user' };
+const stored = { id: 'f1', name: 'a.txt', size: 2, mimeType: null };
+
+let bridge: ScriptedBridge;
+beforeEach(() => {
+  bridge = createScriptedBridge({
+    'runtime.runOperation': () => ({ result: 1 }),
+    'runtime.uploadFile': () => stored,
+    'rarezaz.grantPaths': () => ({ ok: true }),
+  });
+  vi.stubGlobal('window', { kivoRarezaz: bridge });
+});
+
+test('saving never fails, even without a host', async () => {
+  vi.stubGlobal('window', {});
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await rarezazRuntimeTransport.saveSessionState('s1', {});
+  expect(warn).toHaveBeenCalledWith('[kivo] state save failed:', expect.any(Error));
+});
+
+test('files go to the host as bytes, and an app may read the local ones that it was given', async () => {
+  const file = new File(['hi'], 'local.txt');
+  expect(await rarezazRuntimeTransport.uploadFile({ appId: 'app', file })).toBe(stored);
+  const { pathForFile } = rarezazRuntimeTransport;
+  expect(pathForFile?.(file)).toBe('/home/local.txt');
+  expect(pathForFile?.(file, { appId: 'app' })).toBe('/home/local.txt');
+  expect(pathForFile?.(new File([], 'pasted.png'), { appId: 'app' })).toBeNull();
+  expect(bridge.calls).toEqual([
+    ['runtime.uploadFile', { appId: 'app', name: 'local.txt', mimeType: null, bytes: new TextEncoder().encode('hi') }],
+    ['rarezaz.grantPaths', { appId: 'app', paths: ['/home/local.txt'] }],
+  ]);
+  expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a b', fileId: '1/2' })).toBe('kivo-asset://file/a%20b/1%2F2');
+});
+
+test("the Builder's preview runs operations as whoever the author plays", async () => {
+  await createPreviewRuntimeTransport({ previewAs: 'guest', previewSelf: undefined }).runOperation(request);
+  expect(bridge.calls).toEqual([['runtime.runOperation', { ...request, previewAs: 'guest' }]]);
+});

@@ -1,0 +1,77 @@
+import {
+  type AgentStreamItem,
+  type AiStreamFrame,
+  type AiStreamRequest,
+  type RunOperationRequest,
+  type RuntimeTransport,
+  TransportError,
+} from '#platform/runtime/transport.ts';
+import { getRarezazBridge, invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
+import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
+import { openHostStream } from './stream.ts';
+
+/** How the apps in the host's windows reach the host. */
+export const rarezazRuntimeTransport: RuntimeTransport = {
+  runOperation: request => invokeHost('runtime.runOperation', request),
+  streamAi: streamAiFrames,
+  invokeAgent: (req, options) => streamAgentItems({ kind: 'agent-invoke', req }, options?.signal),
+  reattachAgent: (req, options) => streamAgentItems({ kind: 'agent-reattach', req }, options?.signal),
+  fetchInvokeOutcomes: async sessionId => [...(await invokeHost('runtime.fetchInvokeOutcomes', { sessionId }))],
+
+  async saveSessionState(sessionId, state) {
+    try {
+      await invokeHost('runtime.saveSessionState', { sessionId, state });
+    } catch (error) {
+      console.warn('[kivo] state save failed:', error);
+    }
+  },
+
+  uploadFile: async ({ appId, file }) =>
+    invokeHost('runtime.uploadFile', {
+      appId,
+      name: file.name,
+      mimeType: file.type || null,
+      bytes: new Uint8Array(await file.arrayBuffer()),
+    }),
+
+  assetUrl: ({ appId, name, versionId }) => getRarezazBridge().assetUrl(appId, name, versionId),
+  fileUrl: ({ appId, fileId }) => `${ASSET_PROTOCOL}://file/${encodeURIComponent(appId)}/${encodeURIComponent(fileId)}`,
+
+  pathForFile(file, { appId } = {}) {
+    const path = getRarezazBridge().pathForFile(file);
+    if (path && appId) tellHost('rarezaz.grantPaths', { appId, paths: [path] });
+    return path || null;
+  },
+};
+
+/** What an operation call of the Builder's preview simulates: who looks, and the roles that the author takes. */
+export type PreviewFields = Pick<RunOperationRequest, 'previewAs' | 'previewSelf'>;
+
+export const createPreviewRuntimeTransport = ({ previewAs, previewSelf }: PreviewFields): RuntimeTransport => ({
+  ...rarezazRuntimeTransport,
+  runOperation: request =>
+    rarezazRuntimeTransport.runOperation({
+      ...request,
+      ...(previewAs && { previewAs }),
+      ...(previewSelf && { previewSelf }),
+    }),
+});
+
+async function* streamAiFrames(req: AiStreamRequest): AsyncGenerator<AiStreamFrame> {
+  for await (const frame of openHostStream({ kind: 'ai', req })) {
+    if (frame.kind === 'ai') yield frame.frame;
+    else if (frame.kind === 'end' && frame.error) throw new TransportError(frame.error.message, frame.error);
+  }
+}
+
+/** The failure of an agent's turn is its last event, since whoever follows the turn deals with it as with all others. */
+async function* streamAgentItems(request: StreamRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem> {
+  for await (const frame of openHostStream(request, { signal })) {
+    if (frame.kind === 'agent') yield frame.item;
+    else if (frame.kind === 'end' && frame.error) {
+      const { message, code } = frame.error;
+      yield { ev: { type: 'error', message, code }, seq: null };
+    }
+  }
+}

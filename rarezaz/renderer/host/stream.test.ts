@@ -1,0 +1,118 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AgentInvokeRequest } from '#platform/runtime/transport.ts';
+import type { IpcErrorEnvelope } from '#rarezaz/shared/ipc-error.ts';
+import type { BuilderInvokeRequest, StreamFrame } from '#rarezaz/shared/stream-relay.ts';
+import { createScriptedBridge, type ScriptedBridge } from '#test/scripted-bridge.ts';
+import { builderTransport } from './builder-transport.ts';
+import { rarezazRuntimeTransport } from './runtime-transport.ts';
+import { openHostStream } from './stream.ts';
+
+const ai = (text: string, id = 's1'): StreamFrame => ({ id, kind: 'ai', frame: { t: 'delta', text } });
+const builder = (type: string): StreamFrame => ({ id: 's1', kind: 'builder', item: { ev: { type }, seq: 1 } });
+const end = (error?: IpcErrorEnvelope): StreamFrame => ({ id: 's1', kind: 'end', ...(error && { error }) });
+const refusal: IpcErrorEnvelope = { __kivoIpcError: true, message: 'No credits', status: 402, code: 'no_credits' };
+const aiRequest = { kind: 'ai', req: { appId: 'app', params: {} } } as const;
+
+let bridge: ScriptedBridge;
+/** Settles the start of the stream. */
+let started: PromiseWithResolvers<{ id: string }>;
+beforeEach(() => {
+  started = Promise.withResolvers();
+  bridge = createScriptedBridge({ 'stream.start': () => started.promise, 'stream.cancel': () => ({ ok: true }) });
+  vi.stubGlobal('window', { kivoRarezaz: bridge });
+});
+
+/** Starts the stream with these frames sent before the page learns its id. */
+function start(...frames: readonly StreamFrame[]): void {
+  for (const frame of frames) bridge.emit('stream:frame', frame);
+  started.resolve({ id: 's1' });
+}
+const cancels = () => bridge.calls.filter(([channel]) => channel === 'stream.cancel').length;
+
+/** What the stream yields, and at the end what it fails with. */
+async function readAll(stream: AsyncIterable<unknown>): Promise<unknown[]> {
+  const items: unknown[] = [];
+  try {
+    for await (const item of stream) items.push(item);
+  } catch (error) {
+    const { name, message, status, code } = error as Record<string, unknown>;
+    items.push({ name, message, status, code });
+  }
+  return items;
+}
+
+test('yields the frames of its own stream in order, also those that came before its id', async () => {
+  const reading = readAll(openHostStream(aiRequest));
+  start(ai('a'), ai('foreign', 's2'));
+  await vi.waitFor(() => expect(bridge.calls).toHaveLength(1));
+  await started.promise;
+  for (const frame of [ai('foreign', 's2'), ai('b'), end()]) bridge.emit('stream:frame', frame);
+  expect(await reading).toEqual([ai('a'), ai('b'), end()]);
+  expect([cancels(), bridge.listening]).toEqual([0, 0]);
+});
+
+test('a stream that cannot be started fails and leaves nothing behind', async () => {
+  started.reject(Object.assign(new Error('Busy'), { ipc: { ...refusal, message: 'Busy' } }));
+  expect(await readAll(openHostStream(aiRequest))).toEqual([
+    { name: 'TransportError', message: 'Busy', status: 402, code: 'no_credits' },
+  ]);
+  expect([cancels(), bridge.listening]).toEqual([0, 0]);
+});
+
+test('whoever stops reading early cancels the stream', async () => {
+  const stream = openHostStream(aiRequest);
+  const first = stream.next();
+  start(ai('a'));
+  await first;
+  await stream.return(undefined);
+  expect([cancels(), bridge.listening]).toEqual([1, 0]);
+});
+
+test.each(['before', 'after'])('a signal that fires %s the id is known cancels the stream once', async moment => {
+  const controller = new AbortController();
+  const reading = readAll(openHostStream(aiRequest, { signal: controller.signal }));
+  if (moment === 'before') controller.abort();
+  start();
+  await vi.waitFor(() => expect(bridge.calls.length).toBeGreaterThan(0));
+  await started.promise;
+  if (moment === 'after') setTimeout(() => controller.abort());
+  await vi.waitFor(() => expect(cancels()).toBe(1));
+  bridge.emit('stream:frame', end());
+  expect(await reading).toEqual([end()]);
+  expect(cancels()).toBe(1);
+});
+
+const failed = { name: 'TransportError', message: 'No credits', status: 402, code: 'no_credits' };
+const agentFailure = { ev: { type: 'error', message: 'No credits', code: 'no_credits' }, seq: null };
+test.each([
+  [
+    'AI text fails',
+    () => rarezazRuntimeTransport.streamAi(aiRequest.req),
+    [ai('a'), end(refusal)],
+    [{ t: 'delta', text: 'a' }, failed],
+  ],
+  [
+    "an agent's turn tells it as an event",
+    () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
+    [end(refusal)],
+    [agentFailure],
+  ],
+  ['a refused Builder turn fails', () => builderTransport.invoke({} as BuilderInvokeRequest), [end(refusal)], [failed]],
+  [
+    'a Builder turn under way just stops',
+    () => builderTransport.invoke({} as BuilderInvokeRequest),
+    [builder('thinking'), end(refusal)],
+    [{ ev: { type: 'thinking' }, seq: 1 }],
+  ],
+] as const)('when a stream ends with an error, %s', async (_, open, frames, items) => {
+  const reading = readAll(open());
+  start(...frames);
+  expect(await reading).toEqual(items);
+});
+
+test('a Builder turn whose chat has gone fails at once', async () => {
+  const reading = readAll(builderTransport.invoke({} as BuilderInvokeRequest, { signal: AbortSignal.abort() }));
+  start();
+  expect(await reading).toMatchObject([{ name: 'AbortError' }]);
+  expect(cancels()).toBeGreaterThan(0);
+});

@@ -1,0 +1,117 @@
+import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
+import { classifyError } from '#infra/errors.ts';
+import { getControlPlane, installLocalControlPlane } from './control-plane.ts';
+import { HttpControlPlaneClient } from './http-client.ts';
+import { LocalControlPlane } from './local/local-control-plane.ts';
+
+let server: Server;
+let url: string;
+let asked: { url?: string; headers: IncomingHttpHeaders; body: unknown };
+let answer: { status?: number; pieces: readonly (string | Uint8Array)[] };
+
+beforeAll(async () => {
+  server = createServer(async (request, response) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString());
+    asked = { url: request.url ?? '', headers: request.headers, body };
+    response.writeHead(answer.status ?? 200);
+    for (const piece of answer.pieces) {
+      response.write(piece);
+      await sleep(5);
+    }
+    response.end();
+  });
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
+  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => void server.close());
+beforeEach(() => {
+  answer = { pieces: ['{}'] };
+});
+
+const reply = (body: unknown, status = 200) => {
+  answer = { status, pieces: [typeof body === 'string' ? body : JSON.stringify(body)] };
+};
+const request = { tenantId: 't', appId: 'a', operationName: 'o', params: 1, ctx: {} };
+
+test('calls carry their members and the token, and take what the route answers', async () => {
+  const client = new HttpControlPlaneClient(url, 'secret');
+  reply({ value: 3 });
+  expect(await client.execOp(request)).toBe(3);
+  expect(asked).toMatchObject({ url: '/__control/v1/op/exec', body: request });
+  expect(asked.headers).toMatchObject({ 'content-type': 'application/json', 'x-kivo-control-token': 'secret' });
+  reply({ live: true, ok: true });
+  expect(await client.builderTurnIsLive('t', 'a', 's')).toBe(true);
+  expect(await client.answerSkillBuilderQuestion('t', 'k', 's', 'q', [1])).toBe(true);
+  expect(asked.body).toEqual({ tenantId: 't', skillId: 'k', sessionId: 's', questionId: 'q', answers: [1] });
+  reply({});
+  expect(await client.answerAgentToolCall('t', 'a', {})).toEqual({ delivered: false, reason: 'no_turn' });
+  expect(await client.stopAllAgents()).toBeUndefined();
+  expect(asked).toMatchObject({ url: '/__control/v1/agents/stop-all', body: {} });
+  await new HttpControlPlaneClient(url, '').stopAllAgents();
+  expect(asked.headers).not.toHaveProperty('x-kivo-control-token');
+});
+
+test('failures keep the class and code that the answer names', async () => {
+  const client = new HttpControlPlaneClient(url);
+  const failure = async (body: unknown, status: number) => {
+    reply(body, status);
+    const error = await client.execOp(request).catch(reason => reason);
+    const { message, code } = error as NodeJS.ErrnoException;
+    return [classifyError(error), message, code];
+  };
+  const error = { error: 'no', code: 'operation_access_denied' };
+  expect(await failure(error, 422)).toEqual(['expected', 'no', 'operation_access_denied']);
+  expect(await failure({ ...error, errorClass: 'app' }, 422)).toEqual(['app', 'no', 'operation_access_denied']);
+  expect(await failure({ error: 'no', errorClass: 'app' }, 500)).toEqual(['platform', 'no', undefined]);
+  expect(await failure('<html>', 502)).toEqual(['platform', 'control plane 502', undefined]);
+  expect((await failure('<html>', 200))[0]).toBe('platform');
+});
+
+test('streams give a frame for each line until one tells of an error', async () => {
+  const client = new HttpControlPlaneClient(url);
+  const read = async () => {
+    const frames: unknown[] = [];
+    try {
+      for await (const frame of client.subscribeUlvoRun('t', 'a', 's', -1)) frames.push(frame);
+    } catch (error) {
+      frames.push((error as Error).message);
+    }
+    return frames;
+  };
+  const word = Buffer.from('{"a":"é"}');
+  answer = { pieces: ['{"n":1}\r\n\n{"n"', ':2}\n', word.subarray(0, 7), word.subarray(7)] };
+  expect(await read()).toEqual([{ n: 1 }, { n: 2 }, { a: 'é' }]);
+  expect(asked.body).toEqual({ tenantId: 't', appId: 'a', sessionId: 's', fromSeq: -1 });
+  answer = { pieces: ['{"n":1}\n{"__cp_error":"broken"}\n{"n":2}\n'] };
+  expect(await read()).toEqual([{ n: 1 }, 'broken']);
+  reply({ error: 'no token' }, 401);
+  expect(await read()).toEqual(['no token']);
+  answer = { pieces: ['1\n'] };
+  expect(await read()).toEqual([expect.any(String)]);
+});
+
+test('the cloud’s control plane comes first, then the one the environment names, then this device’s', async () => {
+  const local = new LocalControlPlane();
+  installLocalControlPlane(local);
+  vi.stubEnv('KIVO_CONTROL_PLANE_URL', '');
+  expect(getControlPlane()).toBe(local);
+  vi.stubEnv('KIVO_CONTROL_PLANE_URL', url);
+  vi.stubEnv('KIVO_CONTROL_PLANE_TOKEN', 'named');
+  expect(getControlPlane()).toBe(local);
+  installLocalControlPlane(local);
+  await getControlPlane().stopAllAgents();
+  expect(asked.headers).toMatchObject({ 'x-kivo-control-token': 'named' });
+  installLocalControlPlane(null);
+  const bound = vi.fn(async (sent: Request) =>
+    Response.json({ value: [sent.headers.get('x-kivo-control-token'), await sent.json()] }),
+  );
+  installKivoCloudflareEnv({ CONTROL: { fetch: bound }, KIVO_CONTROL_PLANE_TOKEN: 'bound' });
+  expect(await getControlPlane().execOp(request)).toEqual(['bound', request]);
+  installKivoCloudflareEnv(undefined);
+  installLocalControlPlane(null);
+  vi.unstubAllEnvs();
+});

@@ -1,0 +1,230 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { classifyError } from '#infra/errors.ts';
+import { accessContextFor, compileAccessPolicy } from '#platform/dsl/access.ts';
+import type { AppAccess } from '#platform/dsl/access-schema.ts';
+import { invokeOperation } from '#platform/operations/invoke.ts';
+import type { OpExecRequest } from '#platform/operations/op-exec.ts';
+import { addApp, addUser, appSpec, openPlatformData } from '#test/platform-data.ts';
+import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
+import { opExecBudgetMs } from './op-execution.ts';
+import type { OpExecutor } from './op-executor.ts';
+
+const op = (body: string, more: object = {}) => ({ description: '', body, ...more });
+const call = (name: string, params = '{}') => `async (params, ctx) => ctx.operations['${name}'](${params})`;
+
+const operations = {
+  echo: op('async params => params'),
+  read: op('async (params, ctx) => ctx.viewer', { effect: 'read' }),
+  off: op('async () => 1', { enabled: false }),
+  empty: op('  '),
+  fetches: op('async () => fetch("x")', { effect: 'read' }),
+  ownerOnly: op('async (params, ctx) => ctx.db.query({ collection: "secrets" })'),
+  callsOwnerOnly: op(call('ownerOnly')),
+  elevated: op(call('ownerOnly')),
+  callsWrite: op(call('echo'), { effect: 'read' }),
+  inserts: op(call('platform.db.insert', '{ collection: "a", rows: [{}] }'), { effect: 'read' }),
+  counts: op(call('platform.db.query', '{ collection: "a" }'), { effect: 'read' }),
+  generates: op(call('platform.ai.generate'), { effect: 'read' }),
+  locates: op(call('platform.geo.geocode', '{ query: "x" }'), { effect: 'read' }),
+  unknown: op(call('platform.none')),
+  throws: op('async () => { throw Object.assign(new Error("own"), { code: "mine" }); }'),
+  refuses: op('async () => { throw Object.assign(new Error("yours"), { [Symbol.for("kivo.expectedError")]: true }); }'),
+  typed: op('async params => params', {
+    outputSchema: { type: 'object', required: ['n'], properties: { n: { type: 'integer' }, note: { type: 'string' } } },
+  }),
+};
+const rules: AppAccess = {
+  roles: [{ id: 'staff', label: 'Staff' }],
+  collections: { secrets: { read: 'owner' } },
+  operations: { ownerOnly: { callers: 'owner' }, elevated: { runAs: 'app' }, read: { callers: 'everyone' } },
+};
+
+let data: ReturnType<typeof openPlatformData>;
+beforeEach(async () => {
+  data = openPlatformData();
+  await addApp('app', await addUser('ada'), { spec: appSpec({ operations }) });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  data.close();
+});
+
+const policy = compileAccessPolicy({ access: rules });
+const contextOf = (id: string): OpExecRequest['ctx'] => ({
+  userId: 'forged',
+  viewer: { kind: 'user', id },
+  access: accessContextFor(policy, { isOwner: id === 'ada', signedIn: true, memberRoles: ['staff'] }),
+});
+
+function exec(operationName: string, more: Partial<OpExecRequest> & LocalControlPlaneOptions = {}) {
+  const { cloud, executor, ...request } = more;
+  const controlPlane = new LocalControlPlane({ cloud, executor });
+  return controlPlane.execOp({
+    tenantId: 'ada',
+    appId: 'app',
+    operationName,
+    params: {},
+    ctx: contextOf('ada'),
+    ...request,
+  });
+}
+
+/** Class, message and code of a failure. */
+async function failure(run: Promise<unknown>): Promise<unknown[]> {
+  const error = await run.then(
+    () => new Error('It did not fail.'),
+    reason => reason,
+  );
+  return [classifyError(error), error.message, error.code];
+}
+
+test('what can’t run is refused in the app’s name', async () => {
+  for (const name of ['off', 'none', 'toString', '__proto__']) {
+    expect(await failure(exec(name))).toEqual(['app', `operation '${name}' not in app spec (or disabled)`, undefined]);
+  }
+  expect(await failure(exec('echo', { appId: 'gone' }))).toEqual(['app', 'app gone not found', undefined]);
+  expect(await failure(exec('empty'))).toEqual(['app', "op 'empty' has no body", undefined]);
+  expect((await failure(exec('fetches')))[1]).toMatch(/^op body failed validation: .*'fetch'/);
+});
+
+test('only callers whom the rule admits may call, and what they run keeps its rights down the calls', async () => {
+  const asGuest = { ctx: contextOf('bob') };
+  expect(await failure(exec('ownerOnly', asGuest))).toEqual([
+    'expected',
+    "operation 'ownerOnly' can only be called by the app author",
+    'operation_access_denied',
+  ]);
+  // From another operation it may be called, but still without the right to read.
+  const insert = { collection: 'secrets', rows: [{ a: 1 }] };
+  await invokeOperation('platform.db.insert', insert, {
+    tenantId: 'ada',
+    appId: 'app',
+    access: contextOf('ada').access,
+  });
+  expect((await failure(exec('callsOwnerOnly', asGuest)))[0]).toBe('expected');
+  expect(await exec('elevated', asGuest)).toHaveLength(1);
+  const forged = {
+    ...contextOf('bob'),
+    access: { ...contextOf('bob').access, elevated: true },
+  } as OpExecRequest['ctx'];
+  expect((await failure(exec('callsOwnerOnly', { ctx: forged })))[0]).toBe('expected');
+});
+
+test('a body sees its viewer, not the ids that a caller claims', async () => {
+  expect(await exec('read', { ctx: contextOf('bob') })).toEqual({
+    kind: 'user',
+    id: 'bob',
+    isOwner: false,
+    roles: ['staff'],
+  });
+  const guest = { viewer: { kind: 'guest', id: 'g' } } as const;
+  expect(await exec('read', { ctx: guest })).toEqual({ kind: 'guest', id: null, isOwner: false, roles: [] });
+  expect(await exec('read', { ctx: {} })).toBeNull();
+});
+
+test('a run for an agent only reads, whatever it calls', async () => {
+  const readOnly = true;
+  expect((await failure(exec('echo', { readOnly })))[1]).toBe(
+    "operation 'echo' is effect='write' and cannot be called from an inner agent",
+  );
+  expect(await exec('counts', { readOnly })).toEqual([]);
+  expect((await failure(exec('callsWrite', { readOnly })))[1]).toMatch(/^operation 'echo' is effect='write'/);
+  const refusal = (method: string) => [
+    'app',
+    `read-only operation cannot call side-effecting operation '${method}'`,
+    undefined,
+  ];
+  expect(await failure(exec('inserts', { readOnly }))).toEqual(refusal('platform.db.insert'));
+  const cloud = { dispatchPlatformOp: vi.fn(async () => ({ ok: true, value: 'served' }) as const) };
+  expect(await failure(exec('generates', { readOnly, cloud }))).toEqual(refusal('platform.ai.generate'));
+  expect(await exec('locates', { readOnly, cloud })).toBe('served');
+  expect(await failure(exec('locates', { readOnly }))).toEqual(refusal('platform.geo.geocode'));
+});
+
+test('failures keep their kind on the way through a body, and internal ones their secret', async () => {
+  expect(await failure(exec('throws'))).toEqual(['app', 'own', 'mine']);
+  expect(await failure(exec('refuses'))).toEqual(['expected', 'yours', undefined]);
+  expect(await failure(exec('unknown'))).toEqual(['app', "unknown platform operation 'platform.none'", undefined]);
+  const offline = { ok: false, error: 'network error', code: 'offline', expected: true } as const;
+  expect(await failure(exec('generates', { cloud: { dispatchPlatformOp: async () => offline } }))).toEqual([
+    'expected',
+    'network error',
+    'offline',
+  ]);
+  expect(await failure(exec('generates'))).toEqual([
+    'expected',
+    "'platform.ai.generate' is not available on this desktop host (no cloud connection)",
+    'unsupported_on_rarezaz',
+  ]);
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const cloud = { dispatchPlatformOp: () => Promise.reject(new Error('password=1')) };
+  const [kind, message] = await failure(exec('generates', { cloud }));
+  expect([kind, message]).toEqual([
+    'app',
+    expect.stringMatching(/^An internal error occurred\. \(ref: [0-9a-f]{8}\)$/),
+  ]);
+  expect(log.mock.calls[0]).toEqual([
+    expect.stringMatching(/^\[local-op-facade\] error [0-9a-f]{8}:$/),
+    expect.any(Error),
+  ]);
+});
+
+test('a result is held to what the operation promises', async () => {
+  expect(await exec('typed', { params: { n: 1.5, more: 1 } })).toEqual({ n: 1.5, more: 1 });
+  expect((await failure(exec('typed')))[1]).toBe("op 'typed' output failed schema (n: is required)");
+  expect((await failure(exec('typed', { params: { n: 1, note: null } })))[1]).toBe(
+    "op 'typed' output failed schema (note: expected string)",
+  );
+  expect((await failure(exec('typed', { params: [] })))[1]).toBe(
+    "op 'typed' output failed schema (<root>: expected object)",
+  );
+});
+
+test('a run that takes too long fails, a scheduled one later', async () => {
+  expect([opExecBudgetMs({ ctx: {} }), opExecBudgetMs({ ctx: { scheduled: true } })]).toEqual([120_000, 240_000]);
+  vi.useFakeTimers();
+  const executor: OpExecutor = {
+    run: ({ signal }) =>
+      new Promise(resolve => signal?.addEventListener('abort', () => resolve({ ok: false, error: 'aborted' }))),
+  };
+  const run = failure(exec('echo', { executor }));
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await run).toEqual(['app', "operation 'echo' timed out", undefined]);
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
+});
+
+test('direct calls reach what the service serves and nothing else', async () => {
+  const scope = { tenantId: 'ada', appId: 'app', sessionId: 's', userId: 'ada' };
+  const dispatchPlatformOp = vi.fn(async () => ({ ok: true, value: 1 }) as const);
+  const controlPlane = new LocalControlPlane({ cloud: { dispatchPlatformOp } });
+  expect(await controlPlane.dispatchCloudServedOp('platform.notify.owner', { a: 1 }, scope)).toEqual({
+    ok: true,
+    value: 1,
+  });
+  expect(dispatchPlatformOp).toHaveBeenCalledExactlyOnceWith(
+    'platform.notify.owner',
+    { a: 1 },
+    expect.objectContaining(scope),
+  );
+  await expect(controlPlane.dispatchCloudServedOp('platform.db.query', {}, scope)).rejects.toThrow(
+    "dispatchCloudServedOp: 'platform.db.query' is not a cloud-served platform op",
+  );
+});
+
+test('turns of agents are refused at the call, and none is ever live', async () => {
+  const controlPlane = new LocalControlPlane();
+  expect(await failure(controlPlane.startUlvoRun({}))).toEqual([
+    'expected',
+    'startUlvoRun is not available on the desktop host (runs in the cloud)',
+    'unsupported_on_rarezaz',
+  ]);
+  expect(() => controlPlane.subscribeBuilderTurn('ada', 'app', 's', 0)).toThrow(
+    /^subscribeBuilderTurn is not available/,
+  );
+  expect(await controlPlane.builderTurnIsLive('ada', 'app', 's')).toBe(false);
+  expect(await controlPlane.agentInvokeStatus('ada', 'app', 's')).toEqual([]);
+  expect(await controlPlane.respondToUlvoRun('ada', 'app', {})).toEqual({ delivered: false, reason: 'no_turn' });
+  expect(await controlPlane.getBuildStatus('ada', 'app')).toEqual({ state: 'ready', driver: 'local' });
+  expect(await controlPlane.stopAllAgents()).toBeUndefined();
+});
