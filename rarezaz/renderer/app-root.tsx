@@ -1,10 +1,12 @@
 import { useEffect, useState } from 'react';
+import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
 import { hexToHslTriplet } from './accent-color.ts';
-import { AppRunView } from './app-run-view.tsx';
 import { LauncherScreen } from './launcher-screen.tsx';
 import { screenFor } from './routes.ts';
+import { AppRunView } from './run/app-run-view.tsx';
+import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 import { useHashRoute } from './use-hash-route.ts';
 import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
 
@@ -12,6 +14,10 @@ import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
   const [route, setRoute] = useHashRoute();
   const [cloud, setCloud] = useState(host.cloud);
+  const [upgrade, setUpgrade] = useState({
+    upgradeRequired: host.cloud.upgradeRequired,
+    minHostVersion: null as string | null,
+  });
   const scheme = usePreferredShellScheme();
   const isStandalone = getRarezazBridge().isStandalone();
 
@@ -29,28 +35,38 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
 
   useEffect(() => onHostEvent('host:navigate', event => setRoute(event.route)), [setRoute]);
   useEffect(() => onHostEvent('cloud:changed', setCloud), []);
+  useEffect(
+    () =>
+      onHostEvent('host:upgrade-required', ({ minHostVersion }) =>
+        setUpgrade({ upgradeRequired: true, minHostVersion }),
+      ),
+    [],
+  );
 
   const screen = screenFor(route);
   return (
-    <div data-shell-scheme={scheme} className="flex h-screen flex-col">
-      {screen.kind === 'app' ? (
-        <AppRunView
-          key={screen.key}
-          appId={screen.appId}
-          sessionId={screen.sessionId}
-          isStandalone={isStandalone}
-          onBack={() => setRoute('/')}
-          setRoute={setRoute}
-        />
-      ) : (
-        <LauncherScreen
-          host={host}
-          cloud={cloud}
-          setCloud={setCloud}
-          pendingInstall={screen.pendingInstall}
-          setRoute={setRoute}
-        />
-      )}
+    <div data-shell-scheme={scheme} className="flex h-full flex-col bg-shell-bg text-shell-fg">
+      <DialogHost>
+        <UpgradeBanner degradedCount={0} {...upgrade} />
+        {screen.kind === 'app' ? (
+          <AppRunView
+            key={screen.key}
+            appId={screen.appId}
+            sessionId={screen.sessionId}
+            isStandalone={isStandalone}
+            onBack={() => setRoute('/')}
+            setRoute={setRoute}
+          />
+        ) : (
+          <LauncherScreen
+            host={host}
+            cloud={cloud}
+            setCloud={setCloud}
+            pendingInstall={screen.pendingInstall}
+            setRoute={setRoute}
+          />
+        )}
+      </DialogHost>
     </div>
   );
 }

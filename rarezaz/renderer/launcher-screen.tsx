@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { AppIcon } from '#platform/ui-kit/app-icon.tsx';
+import { LogoMark } from '#platform/ui-kit/logo-mark.tsx';
+import { ShellButton } from '#platform/ui-kit/shell-button.tsx';
+import { EmptyText, SectionHeader, ShellBanner } from '#platform/ui-kit/shell-parts.tsx';
+import { TitleBar } from '#platform/ui-kit/title-bar.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import type { CloudStatus } from '../shared/cloud.ts';
 import type { InstalledApp } from '../shared/installed-app.ts';
@@ -27,34 +32,44 @@ export function LauncherScreen({ host }: LauncherScreenProps): React.ReactNode {
     );
 
   return (
-    <>
-      <header className="flex items-baseline gap-2 border-current/10 border-b px-6 py-4">
-        <h1 className="font-semibold text-lg">{PRODUCT_NAME}</h1>
-        <span className="text-sm opacity-60">{host.hostVersion}</span>
-      </header>
-      <main className="flex-1 overflow-auto p-6">
-        {failure && <p role="alert">{failure}</p>}
-        {apps?.length === 0 && <p className="opacity-60">{t('empty')}</p>}
-        <ul>
-          {apps?.map(({ id, name, description }) => (
-            <li key={id} className="flex items-center gap-4 border-current/10 border-b py-3">
-              <div className="flex-1">
-                <div className="font-medium">{name}</div>
-                {description && <div className="text-sm opacity-60">{description}</div>}
-              </div>
-              <button
-                type="button"
-                className="rounded-md border border-current/20 px-3 py-1"
-                aria-label={`${t('open')} ${name}`}
-                onClick={() => void open(id)}
-              >
-                {t('open')}
-              </button>
-            </li>
-          ))}
-        </ul>
+    <div className="host-chrome flex min-h-0 flex-1 flex-col">
+      <TitleBar>
+        <LogoMark className="size-5" />
+        <h1 className="font-semibold text-[13px]">{PRODUCT_NAME}</h1>
+        <span className="text-[12px] text-shell-muted">{host.hostVersion}</span>
+      </TitleBar>
+      <main className="flex min-h-0 flex-1 flex-col overflow-auto">
+        {failure && <ShellBanner className="mx-6 mt-6">{failure}</ShellBanner>}
+        {apps?.length === 0 && <EmptyText>{t('empty')}</EmptyText>}
+        {apps && apps.length > 0 && (
+          <section className="mx-auto w-full max-w-3xl p-6">
+            <SectionHeader title={t('yourApps')} count={apps.length} />
+            <ul className="mt-3 divide-y rounded-2xl border bg-shell-surface">
+              {apps.map(app => (
+                <AppRow key={app.id} app={app} onOpen={open} />
+              ))}
+            </ul>
+          </section>
+        )}
       </main>
-    </>
+    </div>
+  );
+}
+
+function AppRow({ app, onOpen }: { readonly app: InstalledApp; readonly onOpen: (appId: string) => void }) {
+  const t = useTranslations('rarezaz.launcher');
+  const { id, name, description } = app;
+  return (
+    <li className="flex items-center gap-3 px-4 py-3">
+      <AppIcon name={name} />
+      <div className="min-w-0 flex-1">
+        <div className="truncate font-semibold text-[13px]">{name}</div>
+        {description && <div className="truncate text-[12px] text-shell-muted">{description}</div>}
+      </div>
+      <ShellButton aria-label={`${t('open')} ${name}`} onClick={() => onOpen(id)}>
+        {t('open')}
+      </ShellButton>
+    </li>
   );
 }
 

@@ -21,6 +21,8 @@ async function bootstrapRenderer(): Promise<void> {
   installCloudFetchShim();
   setPublicBaseUrl(host.cloud.baseUrl);
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
+  // Chooses the right glyphs for Chinese and Japanese, and the voice of a screen reader.
+  document.documentElement.lang = locale;
   const messages = await localeMessages[locale]();
   root.render(
     <IntlProvider locale={locale} messages={messages} timeZone={Intl.DateTimeFormat().resolvedOptions().timeZone}>

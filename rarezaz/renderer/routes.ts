@@ -39,3 +39,7 @@ export function screenFor(route: string): Screen {
   }
   return LAUNCHER;
 }
+
+/** The route of an app: of one session, or of whichever the host picks. */
+export const appRoute = (appId: string, sessionId?: string): string =>
+  `/app/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;

@@ -12,3 +12,6 @@ export const IPC_CONTRACT_VERSION = 1;
 
 /** The service's origin, unless the environment names another. */
 export const DEFAULT_CLOUD_BASE_URL = 'https://kivo.invalid';
+
+/** Where people get the host's installers. */
+export const DOWNLOAD_PAGE_URL = `${DEFAULT_CLOUD_BASE_URL}/rarezaz/download`;

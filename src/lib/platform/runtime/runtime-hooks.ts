@@ -23,7 +23,8 @@ import type { AssetUrlRequest, RuntimeTransport } from './transport.ts';
 
 /** Who looks at the app. */
 export interface PageViewer extends PageAccessViewer {
-  readonly id: string;
+  /** Null for a person whom the service doesn't know. */
+  readonly id: string | null;
   readonly name: string | null;
   readonly avatar: string | null;
   readonly roles: readonly string[];

@@ -1,0 +1,59 @@
+import type { ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
+import { BackButton } from '#platform/ui-kit/shell-button.tsx';
+import { EmptyText, ShellBanner } from '#platform/ui-kit/shell-parts.tsx';
+import { TitleBar, TitleBarGroup } from '#platform/ui-kit/title-bar.tsx';
+import { appRoute } from '../routes.ts';
+import { UpgradeBanner } from '../updater/upgrade-banner.tsx';
+import type { SetRoute } from '../use-hash-route.ts';
+import { type LoadedApp, useLoadedApp } from './loaded-app.ts';
+import { RunningApp } from './running-app.tsx';
+
+export interface AppRunViewProps {
+  readonly appId: string;
+  /** Absent for whichever the host picks. */
+  readonly sessionId: string | undefined;
+  /** In an app's own window, which shows nothing else. */
+  readonly isStandalone: boolean;
+  readonly onBack: () => void;
+  readonly setRoute: SetRoute;
+}
+
+/** Runs one session of an installed app. */
+export function AppRunView({ appId, sessionId, isStandalone, onBack, setRoute }: AppRunViewProps): ReactNode {
+  const [app, reload] = useLoadedApp(appId, sessionId);
+  const openSession = (id?: string) => {
+    const route = appRoute(appId, id);
+    // The route stays the same when the open session is gone and the host is to pick another.
+    if (route === appRoute(appId, sessionId)) reload();
+    else setRoute(route);
+  };
+  if (app.kind === 'ready') {
+    const actions = { onBack, reload, openSession };
+    return <RunningApp key={app.opened.session.id} app={app} isStandalone={isStandalone} {...actions} />;
+  }
+  return (
+    <div className="host-chrome flex min-h-0 flex-1 flex-col">
+      {!isStandalone && <BackBar onBack={onBack} />}
+      <NotRunning app={app} />
+    </div>
+  );
+}
+
+function BackBar({ onBack }: Pick<AppRunViewProps, 'onBack'>): ReactNode {
+  const t = useTranslations('rarezaz.run');
+  return (
+    <TitleBar>
+      <TitleBarGroup>
+        <BackButton label={t('back')} onClick={onBack} />
+      </TitleBarGroup>
+    </TitleBar>
+  );
+}
+
+function NotRunning({ app }: { readonly app: Exclude<LoadedApp, { kind: 'ready' }> }): ReactNode {
+  const t = useTranslations('rarezaz.run');
+  if (app.kind === 'loading') return <EmptyText>{t('loading')}</EmptyText>;
+  if (app.kind === 'failed') return <ShellBanner className="m-6">{app.message}</ShellBanner>;
+  return <UpgradeBanner degradedCount={0} upgradeRequired minHostVersion={app.minHostVersion} />;
+}

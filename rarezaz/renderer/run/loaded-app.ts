@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/load-spec.ts';
+import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+
+/** What came of opening an app. */
+export type LoadedApp =
+  | { readonly kind: 'loading' }
+  | { readonly kind: 'failed'; readonly message: string }
+  /** Its document is written for a newer host. */
+  | { readonly kind: 'unsupported'; readonly minHostVersion: string }
+  | ReadyApp;
+
+export interface ReadyApp {
+  readonly kind: 'ready';
+  readonly opened: OpenedApp;
+  readonly spec: AppSpec;
+  /** Parts that this host can't show. */
+  readonly degradedCount: number;
+}
+
+/** Opens the app's session, or the one that the host picks. What is there stays until a reload has brought the next. */
+export function useLoadedApp(
+  appId: string,
+  sessionId: string | undefined,
+): readonly [app: LoadedApp, reload: () => void] {
+  const [app, setApp] = useState<LoadedApp>({ kind: 'loading' });
+  const [loads, setLoads] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload asks the same again
+  useEffect(() => {
+    let isCurrent = true;
+    const show = (next: LoadedApp) => isCurrent && setApp(before => (before.kind === 'failed' ? before : next));
+    invokeHost('apps.open', { appId, sessionId })
+      .then(readOpenedApp)
+      .then(show, (error: Error) => show({ kind: 'failed', message: error.message }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [appId, sessionId, loads]);
+  return [app, useCallback(() => setLoads(count => count + 1), [])];
+}
+
+function readOpenedApp(opened: OpenedApp): LoadedApp {
+  try {
+    const { spec, degraded } = loadSpecEnvelope(opened.spec);
+    return { kind: 'ready', opened, spec, degradedCount: degraded.length };
+  } catch (error) {
+    if (!(error instanceof SpecEnvelopeUnsupportedError)) throw error;
+    return { kind: 'unsupported', minHostVersion: opened.app.minHostVersion };
+  }
+}

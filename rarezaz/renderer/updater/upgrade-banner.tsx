@@ -1,0 +1,70 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
+import { ShellButton } from '#platform/ui-kit/shell-button.tsx';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { installUpdate, openDownloadPage, useUpdaterState } from './updater.ts';
+
+export interface UpgradeBannerProps {
+  /** Parts of the app that stand as placeholders. */
+  readonly degradedCount: number;
+  /** This host is too old to go on. */
+  readonly upgradeRequired: boolean;
+  readonly minHostVersion: string | null;
+}
+
+/** Says what a newer host would bring, and offers it. Nothing where nothing is missing. */
+export function UpgradeBanner({ degradedCount, upgradeRequired, minHostVersion }: UpgradeBannerProps): ReactNode {
+  const t = useTranslations('rarezaz.upgrade');
+  if (!upgradeRequired && degradedCount === 0) return null;
+  return (
+    <div
+      role="status"
+      className="flex w-full shrink-0 items-center gap-2.5 border-shell-warn/30 border-b bg-shell-warn/10 px-3 py-2 text-[12px] text-shell-warn"
+    >
+      <IconGlyph name="alert-triangle" size={14} />
+      <span className="min-w-0 flex-1">
+        {upgradeRequired
+          ? t('required', { version: minHostVersion ?? 'none' })
+          : t('degraded', { count: degradedCount })}
+      </span>
+      <UpgradeButton />
+    </div>
+  );
+}
+
+/** Leads to a newer host on whatever way is open: by itself, or by way of the download page. */
+export function UpgradeButton(): ReactNode {
+  const t = useTranslations('rarezaz.upgrade');
+  const state = useUpdaterState();
+  const [isChecking, setIsChecking] = useState(false);
+
+  async function update(): Promise<void> {
+    if (!state || state.phase === 'unsupported') return openDownloadPage();
+    setIsChecking(true);
+    const { phase } = await invokeHost('updater.check').catch(() => ({ phase: 'error' }));
+    if (phase === 'idle' || phase === 'error') openDownloadPage();
+    setIsChecking(false);
+  }
+
+  const look = { size: 'sm', className: 'border-shell-warn/40 text-shell-warn hover:bg-shell-warn/10' } as const;
+  if (state?.phase === 'ready') {
+    return (
+      <ShellButton {...look} onClick={installUpdate}>
+        {t('restart', { version: state.version })}
+      </ShellButton>
+    );
+  }
+  if (state?.phase === 'downloading' || state?.phase === 'checking' || isChecking) {
+    return (
+      <ShellButton {...look} disabled>
+        {state?.phase === 'downloading' ? t('downloading', { percent: state.percent }) : t('checking')}
+      </ShellButton>
+    );
+  }
+  return (
+    <ShellButton {...look} onClick={() => void update()}>
+      {t('cta')}
+    </ShellButton>
+  );
+}
