@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
 import type { ComponentRendererProps } from '../component-props.ts';
-import { IconGlyph } from './icon-glyph.tsx';
 
 const SIZES = { sm: 16, md: 20, lg: 28 };
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
 import type { ComponentRendererProps } from '../../component-props.ts';
-import { IconGlyph } from '../icon-glyph.tsx';
 import { FIELD_LOOK, Field, LINE_LOOK } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
