@@ -1,8 +1,6 @@
 import type { UiLocale } from '#i18n/locales.ts';
 import type { LocalRuntime } from '#infra/control-plane/local/runtime.ts';
 import type { UserViewer } from '#modules/apps/viewer.ts';
-import type { InvokeOutcome, RunOperationReply, SessionState, StoredFile } from '#platform/runtime/transport.ts';
-import type { FileUpload, RunOperationCall } from '../shared/api.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './app-sessions.ts';
 import type { AppWindows } from './app-windows.ts';
@@ -12,6 +10,7 @@ import type { Broadcast } from './events.ts';
 import type { RarezazIntegration } from './integration.ts';
 import type { Launchers } from './launcher.ts';
 import type { NativeRarezazHost } from './rarezaz-host.ts';
+import type { RuntimeApi } from './runtime-api.ts';
 import type { StreamHub } from './streams.ts';
 import type { Telemetry } from './telemetry.ts';
 import type { HostUpdater } from './updater.ts';
@@ -45,13 +44,4 @@ export interface RarezazRuntime {
   readonly firstRun: boolean;
   /** Ends the runs in flight and closes the database. */
   close(): void;
-}
-
-/** Runs operations, keeps state and takes uploads for the windows. Refuses with a `RouteError`. */
-export interface RuntimeApi {
-  runOperation(call: RunOperationCall): Promise<RunOperationReply>;
-  saveSessionState(sessionId: string, state: SessionState): Promise<void>;
-  uploadFile(upload: FileUpload): Promise<StoredFile>;
-  /** The newest first. */
-  fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]>;
 }

@@ -10,7 +10,7 @@ export class SessionNamer {
 
   /**
    * The new name, or null when there is none or none yet: a late one shows when sessions are next listed. `ask` is the
-   * whole attempt, and must not fail.
+   * whole attempt.
    */
   async name(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
     if (Date.now() < (this.#restsUntil.get(sessionId) ?? 0)) return null;
@@ -19,9 +19,13 @@ export class SessionNamer {
   }
 
   async #attempt(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
-    const name = await ask();
-    if (name === null) this.#restsUntil.set(sessionId, Date.now() + REST_MS);
-    else this.#restsUntil.delete(sessionId);
-    return name;
+    let name: string | null = null;
+    try {
+      name = await ask();
+      return name;
+    } finally {
+      if (name === null) this.#restsUntil.set(sessionId, Date.now() + REST_MS);
+      else this.#restsUntil.delete(sessionId);
+    }
   }
 }
