@@ -1,6 +1,6 @@
 // Hands an app and its document to whoever may see it: the owner's working draft, or the published version.
 import { and, eq, sql } from 'drizzle-orm';
-import { db } from '#infra/db/db.ts';
+import { activeDb, type Db, db } from '#infra/db/db.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
 import { isActiveAppMember } from './members/members.ts';
@@ -64,10 +64,17 @@ function toLoaded(
   return { ...facts, hasPerUserData: hasPerUserData === true, spec };
 }
 
-const findOwned = (ownerId: string, appId: string) =>
-  selectApp()
-    .where(and(eq(apps.id, appId), eq(apps.ownerId, ownerId)))
-    .get();
+// Every call of an operation asks for its app: the statement is built once for each database, not at each call.
+const ownedApp = (handle: Db) =>
+  handle
+    .select(rowColumns)
+    .from(apps)
+    .where(and(eq(apps.id, sql.placeholder('appId')), eq(apps.ownerId, sql.placeholder('ownerId'))))
+    .prepare();
+const statements = new WeakMap<Db, ReturnType<typeof ownedApp>>();
+
+const findOwned = async (ownerId: string, appId: string): Promise<AppRow | undefined> =>
+  statements.getOrInsertComputed(activeDb(), ownedApp).get({ appId, ownerId });
 
 /** The owner's app with its draft, whoever asks. */
 export async function loadAppById(ownerId: string, appId: string): Promise<LoadedApp | null> {

@@ -1,0 +1,78 @@
+import { fork } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installLocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
+import { invokeOperation } from '#platform/operations/invoke.ts';
+import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
+import { residentMemory } from '#rarezaz/main/resident-memory.ts';
+import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
+import { addApp, addUser, appSpec } from '#test/platform-data.ts';
+import { type Bench, medianMs } from './measure.ts';
+
+const CACHED_BODIES = 256;
+const query = { collection: 'notes' };
+
+const own = (body: string) => ({ description: '', body });
+const tenCalls = `async (query, ctx) => { for (let i = 0; i < 10; i++) await ctx.db.query(query); }`;
+const operations = {
+  echo: own('async params => params'),
+  tenCalls: own(tenCalls),
+  ...Object.fromEntries(Array.from({ length: CACHED_BODIES }, (_, i) => [`new${i}`, own(`async () => ${i}`)])),
+};
+
+/** A message to a process that does nothing but send it back. */
+async function roundTripMs(): Promise<number> {
+  const child = fork(join(import.meta.dirname, 'echo-process.js'), { execArgv: [] });
+  let arrived: (() => void) | undefined;
+  child.on('message', () => arrived?.());
+  const median = await medianMs(
+    () =>
+      new Promise<void>(done => {
+        arrived = done;
+        child.send({ t: 'run', params: { text: 'hello' } });
+      }),
+    { rounds: 2000, warmUp: 500 },
+  );
+  child.kill();
+  return median;
+}
+
+const bench: Bench = async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'sandbox-bench-'));
+  let runner: ChildProcess | undefined;
+  const executor = createRarezazOpExecutor({
+    startChildProcess(options: ChildProcessOptions) {
+      runner = startChildProcess(options);
+      return runner;
+    },
+  });
+  const runtime = await installLocalRuntime({ dataDir, executor, inMemory: true });
+  await addApp('app', await addUser('ada'), { spec: appSpec({ operations }) });
+  const access = { policy: EMPTY_ACCESS_POLICY, roles: [], isOwner: true, signedIn: true };
+  const caller = { tenantId: 'ada', appId: 'app', viewer: { kind: 'user', id: 'ada' }, access } as const;
+  await invokeOperation('platform.db.insert', { ...query, rows: [{ text: 'hello' }] }, caller);
+  const exec = (operationName: string, params: unknown) =>
+    runtime.controlPlane.execOp({ tenantId: 'ada', appId: 'app', operationName, params, ctx: caller });
+
+  const many = { rounds: 2000, warmUp: 500 };
+  const roundTrip = await roundTripMs();
+  const direct = await medianMs(() => invokeOperation('platform.db.query', query, caller), many);
+  const echo = await medianMs(() => exec('echo', { text: 'hello' }), many);
+  const calling = await medianMs(() => exec('tenCalls', query), many);
+  let next = 0;
+  const first = await medianMs(() => exec(`new${next++}`, {}), { rounds: CACHED_BODIES, warmUp: 0 });
+  const memory = ((await residentMemory(runner?.pid ?? 0)) ?? 0) / 1e6;
+
+  executor.close();
+  runtime.close();
+  rmSync(dataDir, { recursive: true });
+  return [
+    { name: 'run an operation that returns its parameter', measured: echo, limit: 4 * roundTrip, unit: 'ms' },
+    { name: 'run one with ten collection calls', measured: calling, limit: 20 * (roundTrip + direct), unit: 'ms' },
+    { name: 'run a new body, beyond a known one', measured: first - echo, limit: 5, unit: 'ms' },
+    { name: 'memory of the runner with 256 bodies', measured: memory, limit: 180, unit: 'MB' },
+  ];
+};
+export default bench;
