@@ -19,6 +19,7 @@ import type { OpenedApp, SessionSummary } from '../shared/installed-app.ts';
 import type { AppStore } from './apps.ts';
 import type { CloudCalls } from './cloud-calls.ts';
 import type { RarezazRuntime } from './context.ts';
+import { within } from './within.ts';
 
 /** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
@@ -113,15 +114,8 @@ export class AppSessions {
   /** A slow or absent service means an empty chat, not a failure. */
   async #cloudChats(appId: string, sessionId: string, names: readonly string[]): Promise<Chats> {
     if (!this.#cloud || names.length === 0) return {};
-    const expiry = Promise.withResolvers<Chats>();
-    const timer = setTimeout(() => expiry.resolve({}), CLOUD_REPLAY_TIMEOUT_MS);
-    try {
-      return await Promise.race([this.#cloud.agentMessages(appId, sessionId, names), expiry.promise]);
-    } catch {
-      return {};
-    } finally {
-      clearTimeout(timer);
-    }
+    const chats = this.#cloud.agentMessages(appId, sessionId, names).catch(() => ({}));
+    return within(CLOUD_REPLAY_TIMEOUT_MS, chats, {});
   }
 }
 
