@@ -8,7 +8,7 @@ const send = process.send?.bind(process);
 if (!send) throw new Error('op-runner-child: no parent channel (fork with an IPC channel)');
 const post = (message: RunnerMessage): void => void send(message);
 
-const sandbox = new OpSandbox(256);
+const sandbox = new OpSandbox();
 const calls = new Map<string, (envelope: Json) => void>();
 let callCount = 0;
 
@@ -33,6 +33,9 @@ process.on('message', (message: HostMessage) => {
 // its code.
 process.on('unhandledRejection', () => {});
 process.on('uncaughtException', () => {});
+
+// A timer of a body would keep the process alive when the host is gone.
+process.on('disconnect', () => process.exit());
 
 disarmProcess();
 post({ t: 'ready' });

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
 import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
@@ -142,11 +142,12 @@ test('closing ends the runs in flight, and answers that come later go nowhere', 
 });
 
 test('memory that a body takes ends the runner, on the heap and beside it', async () => {
-  const heap = createRarezazOpExecutor(shell);
+  const executor = createRarezazOpExecutor(shell);
   const hoard = 'async () => { const all = []; for (;;) all.push(new Array(1e6).fill(0.5)); }';
-  expect(await run(heap, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
+  expect(await run(executor, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
   const buffers = 'async () => { const all = []; for (;;) all.push(new Uint8Array(5e7).fill(1)); }';
-  expect(await run(heap, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
+  const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
+  expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
 });
 
 test('results and parameters without end never reach the host’s parser', async () => {
@@ -161,6 +162,34 @@ test('results and parameters without end never reach the host’s parser', async
   // Brackets inside texts are no depth.
   const harmless = `async () => '["\\\\'.repeat(5000)`;
   expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });
+});
+
+test('what goes on after a run has answered is served no more', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const dispatch = vi.fn(echo.dispatch);
+  const body = 'async (params, ctx) => { setTimeout(() => ctx.db.insert({}), 10); }';
+  expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
+  await sleep(50);
+  expect(await run(executor, 'async () => 1')).toEqual({ ok: true, value: 1 });
+  expect(dispatch).not.toHaveBeenCalled();
+});
+
+test('an operation that calls itself without end fails before it fills the host', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const body = 'async (params, ctx) => ctx.operations.op()';
+  const facade: OpFacade = { dispatch: () => run(executor, body, { facade }) };
+  expect(await run(executor, body, { facade })).toEqual({
+    ok: false,
+    error: 'Too many calls are waiting for an answer.',
+  });
+});
+
+test('the runner does not outlive a host that is killed, whatever its bodies left behind', async () => {
+  const program = join(import.meta.dirname, 'doomed-host.ts');
+  const host = shell.startChildProcess({ program, serviceName: 'doomed-host' });
+  const runner = await new Promise<number>(done => host.onMessage(pid => done(pid as number)));
+  host.kill();
+  await vi.waitFor(() => expect(() => process.kill(runner, 0)).toThrow('ESRCH'), 5000);
 });
 
 test('two apps with the same body share nothing', async () => {
@@ -223,6 +252,6 @@ test('a body that got out of its context finds a process that can do nothing', a
   const { 'load native code': native, 'make code': code, ...others } = results;
   expect([native, code]).toEqual(['ERR_DLOPEN_DISABLED', 'EvalError']);
   expect(Object.entries(others).filter(([, outcome]) => outcome !== 'ERR_ACCESS_DENIED')).toEqual([]);
-  const own = ['_fatalException', 'emitWarning', 'nextTick', '_tickCallback'];
+  const own = ['reallyExit', 'exit', '_fatalException', 'emitWarning', 'nextTick', '_tickCallback'];
   expect(left).toEqual([...own, 'send', '_send', 'disconnect', '_disconnect']);
 });

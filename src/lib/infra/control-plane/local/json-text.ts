@@ -1,9 +1,8 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
+import { isTooLong } from '../sandbox/text-limit.ts';
 
-/** What a body may hand to the host at once. */
-export const MAX_TEXT_LENGTH = 64 * 1024 * 1024;
-export const MAX_TEXT_DEPTH = 1000;
+const MAX_DEPTH = 1000;
 
 /** Absent stays absent. */
 export function writeJson(value: unknown): Json | undefined {
@@ -16,8 +15,8 @@ export function writeJson(value: unknown): Json | undefined {
  */
 export function readBounded(text: Json | undefined): unknown {
   if (text === undefined) return undefined;
-  if (text.length > MAX_TEXT_LENGTH) throw new Error('The value is too large.');
-  if (isDeeperThan(text, MAX_TEXT_DEPTH)) throw new Error('The value is nested too deeply.');
+  if (isTooLong(text)) throw new Error('The value is too large.');
+  if (isDeeperThan(text, MAX_DEPTH)) throw new Error('The value is nested too deeply.');
   return JSON.parse(text);
 }
 

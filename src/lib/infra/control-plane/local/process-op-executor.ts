@@ -24,6 +24,12 @@ export interface ProcessOpExecutorOptions {
   readonly memoryCheckMs?: number;
 }
 
+/**
+ * Calls of bodies that may wait for their answers at once. An operation that calls itself, or one that never waits,
+ * would fill the host's memory long before its time is up.
+ */
+const MOST_CALLS = 10_000;
+
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
@@ -39,6 +45,7 @@ export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
   readonly #runs = new Map<string, Run>();
   #child: Child | undefined;
+  #callsInService = 0;
 
   constructor(options: ProcessOpExecutorOptions) {
     this.#options = { bootTimeoutMs: 15_000, memoryLimit: 1024 ** 3, memoryCheckMs: 250, ...options };
@@ -118,8 +125,18 @@ export class ProcessOpExecutor implements OpExecutor {
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
-    const envelope = await answerCall(run.facade, method, params);
+    const envelope = await this.#serve(run.facade, method, params);
     if (child === this.#child) child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
+  }
+
+  async #serve(facade: OpFacade, method: string, params: string | undefined): Promise<string> {
+    if (this.#callsInService >= MOST_CALLS) return JSON.stringify(failure('Too many calls are waiting for an answer.'));
+    this.#callsInService++;
+    try {
+      return await answerCall(facade, method, params);
+    } finally {
+      this.#callsInService--;
+    }
   }
 
   /** The engine's own limit doesn't count buffers, which can fill the machine. */

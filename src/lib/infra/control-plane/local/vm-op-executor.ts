@@ -9,7 +9,7 @@ import { ignoreRejectionsOfContexts } from './stray-rejections.ts';
 export class VmOpExecutor implements OpExecutor {
   readonly #sandbox: OpSandbox;
 
-  constructor({ maxCached = 256 }: { maxCached?: number } = {}) {
+  constructor({ maxCached }: { readonly maxCached?: number } = {}) {
     this.#sandbox = new OpSandbox(maxCached);
     ignoreRejectionsOfContexts();
   }

@@ -1,6 +1,7 @@
 import { OP_MODULE_WRAPPER_VERSION } from '#platform/operations/op-module/runtime.ts';
 import { type BodyContext, createBodyContext } from './body-context.ts';
 import type { HostMessage, Json } from './runner-messages.ts';
+import { isTooLong } from './text-limit.ts';
 
 /** A run as the sandbox sees it: what is given to the body stays text until it is parsed inside the body's context. */
 export type SandboxRun = Omit<Extract<HostMessage, { t: 'run' }>, 't' | 'id'>;
@@ -19,7 +20,7 @@ export class OpSandbox {
   readonly #runs = new Map<number, Run>();
   #runCount = 0;
 
-  constructor(maxCached: number) {
+  constructor(maxCached = 256) {
     this.#maxCached = maxCached;
   }
 
@@ -30,7 +31,7 @@ export class OpSandbox {
       try {
         context = this.#contextFor(request);
       } catch (error) {
-        return finish(JSON.stringify({ ok: false, error: messageOf(error) }));
+        return finish(failure(messageOf(error)));
       }
       const run = ++this.#runCount;
       this.#runs.set(run, { context, dispatch, finish });
@@ -45,7 +46,7 @@ export class OpSandbox {
     const made = createBodyContext(body, `${appId}/${opName}`, {
       onCall: (run, call, method, params) => void this.#call(run, call, method, params),
       onDone: (run, envelope) => {
-        this.#runs.get(run)?.finish(envelope);
+        this.#runs.get(run)?.finish(isTooLong(envelope) ? failure('The result is too large.') : envelope);
         this.#runs.delete(run);
       },
     });
@@ -58,9 +59,13 @@ export class OpSandbox {
   /** Calls of a run that has answered are ignored: a timer of the body may still be at work. */
   async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
     const run = this.#runs.get(id);
-    if (run) run.context.answerCall(id, call, await run.dispatch(method, params));
+    if (!run) return;
+    const tooLong = isTooLong(params) && failure('The parameters are too large.');
+    run.context.answerCall(id, call, tooLong || (await run.dispatch(method, params)));
   }
 }
+
+const failure = (error: string): Json => JSON.stringify({ ok: false, error });
 
 /** The text may throw what it likes, when nobody checked it before. */
 function messageOf(error: unknown): string {
