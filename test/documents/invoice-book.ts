@@ -153,9 +153,8 @@ export const INVOICE_BOOK = {
               type: 'Card',
               children: [
                 {
-                  type: 'Row',
-                  align: 'center',
-                  weights: [4, 2, 2, 2],
+                  type: 'Grid',
+                  columns: 4,
                   children: [
                     {
                       type: 'Column',

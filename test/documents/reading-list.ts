@@ -33,7 +33,7 @@ export const READING_LIST = {
       '接下来读什么，读后有何感想',
       '次に読む本と、読んだ感想',
     ),
-    theme: { preset: 'rarezaz-native', accent: 345 },
+    theme: { preset: 'rarezaz-native', accent: 270 },
     archetype: 'library',
     i18n: { mode: 'auto', defaultLocale: 'en', supportedLocales: ['en', 'zh-Hans', 'ja'] },
     target: 'rarezaz',
@@ -249,8 +249,14 @@ export const READING_LIST = {
       type: 'Page',
       width: 'narrow',
       children: [
-        { type: 'Heading', content: '{{ state.book.title }}' },
-        { type: 'Text', variant: 'muted', content: '{{ state.book.author }}' },
+        {
+          type: 'Column',
+          gap: 'sm',
+          children: [
+            { type: 'Heading', content: '{{ state.book.title }}' },
+            { type: 'Text', variant: 'muted', content: '{{ state.book.author }}' },
+          ],
+        },
         {
           type: 'Section',
           children: [
@@ -280,7 +286,7 @@ export const READING_LIST = {
                 {
                   type: 'Button',
                   label: text('Remove', '移除', '削除'),
-                  variant: 'destructive',
+                  variant: 'secondary',
                   onClick: [
                     {
                       type: 'operation.call',

@@ -3,10 +3,15 @@ import type { ComponentRendererProps } from '../../component-props.ts';
 import { LABEL_LOOK } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
+// The browser's own track turns white on dark pages.
+const THUMB =
+  '[&::-webkit-slider-thumb]:size-4 [&::-webkit-slider-thumb]:appearance-none [&::-webkit-slider-thumb]:rounded-full [&::-webkit-slider-thumb]:bg-primary';
+
 export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactNode {
   const { label, min = 0, max = 100, step = 1, showValue = true } = props.node;
   const [stored, change] = useInput(props, INPUT_VALUES.Slider);
   const value = Number.isFinite(stored) ? stored : min;
+  const filled = ((value - min) / (max - min)) * 100;
   const id = useId();
   return (
     <div className="flex flex-col gap-1.5">
@@ -23,7 +28,8 @@ export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactN
         type="range"
         {...{ min, max, step, value }}
         onChange={event => change(event.target.valueAsNumber)}
-        className="w-full accent-primary"
+        className={`my-2 h-1 w-full appearance-none rounded-full ${THUMB}`}
+        style={{ background: `linear-gradient(to right, hsl(var(--primary)) ${filled}%, hsl(var(--input)) 0)` }}
       />
     </div>
   );
