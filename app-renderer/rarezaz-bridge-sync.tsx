@@ -31,7 +31,9 @@ export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): 
 
   // The model is made anew at every change of the session; only its text tells whether anything in it is new.
   const text = JSON.stringify(model);
-  useEffect(() => bridge.publish(JSON.parse(text)), [bridge, text]);
+  useEffect(() => {
+    bridge.publish(JSON.parse(text));
+  }, [bridge, text]);
 
   const run = useEffectEvent((commandId: string) => {
     const actions = commands.get(commandId);

@@ -105,7 +105,9 @@ interface OptionListProps {
 
 function OptionList({ id, options, chosen, pointed, emptyText, onPick }: OptionListProps): ReactNode {
   const list = useRef<HTMLDivElement>(null);
-  useEffect(() => list.current?.children[pointed]?.scrollIntoView({ block: 'nearest' }), [pointed]);
+  useEffect(() => {
+    list.current?.children[pointed]?.scrollIntoView({ block: 'nearest' });
+  }, [pointed]);
   return (
     <div
       ref={list}
