@@ -1,0 +1,134 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { type AppStage, openAppStage } from '#test/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+  stage.page.setDefaultTimeout(3000);
+});
+afterAll(() => stage.close());
+
+const root = () => stage.page.locator('.kivo-page');
+const markdown = (content: string, more = {}): ComponentNode => ({ type: 'Markdown', content, ...more });
+
+test('links and pictures in a text lead to the files of the app, to web pages, or down the page', async () => {
+  const content = [
+    '[web](https://x.test/)',
+    '[file](asset:report?filename=q3.pdf)',
+    '[none](asset:gone)',
+    '[script](javascript:alert(1))',
+    '![logo](asset:logo)',
+    '[down](#there)',
+  ].join(' ');
+  const assets = { report: 'Q3 report.pdf', logo: 'logo.png' };
+  await stage.showNodes([markdown(content, { assets }), { type: 'Section', anchor: 'there', children: [] }]);
+  const links = await root()
+    .locator('a, img')
+    .evaluateAll(found =>
+      found.map(each => ['href', 'src', 'target', 'rel'].map(name => each.getAttribute(name)).filter(Boolean)),
+    );
+  expect(links).toEqual([
+    ['https://x.test/', '_blank', 'noreferrer'],
+    ['/api/apps/app/asset/Q3%20report.pdf?filename=q3.pdf'],
+    ['asset:gone'],
+    [],
+    ['/api/apps/app/asset/logo.png'],
+    ['#there'],
+  ]);
+  // The host routes its windows by the fragment.
+  await root().getByText('down').click();
+  expect(new URL(stage.page.url()).hash).toBe('');
+});
+
+test('terms of a glossary explain themselves, to the keyboard too', async () => {
+  const glossary = [
+    { term: 'VAT', definition: 'old' },
+    { term: 'vat', definition: 'A tax' },
+  ];
+  await stage.showNodes([markdown('With VAT, `VAT`', { glossary })]);
+  const term = root().getByRole('button', { name: 'VAT' });
+  const tip = root().getByRole('tooltip');
+  expect([await root().locator('[data-glossary-term]').count(), await tip.count()]).toEqual([1, 0]);
+  await term.focus();
+  expect(await tip.textContent()).toBe('A tax');
+});
+
+test('a list draws its children for each item, and drops those of items that go', async () => {
+  const items = [
+    { id: 1, name: 'a' },
+    { id: 1, name: 'b' },
+    { id: 2, name: 'c' },
+  ];
+  const list = {
+    type: 'List',
+    source: '{{ state.items }}',
+    children: [{ type: 'Text', content: '{{ this.name }}{{ this.value }}' }],
+  };
+  await stage.showNodes([list], { items });
+  const shown = () => root().locator('.kivo-text').allTextContents();
+  expect(await shown()).toEqual(['a', 'b', 'c']);
+  await stage.setState('items', [
+    { id: 2, name: 'c' },
+    { id: 1, name: 'b' },
+  ]);
+  expect(await shown()).toEqual(['c', 'b']);
+  await stage.setState('items', [1, 'two']);
+  expect(await shown()).toEqual(['1', 'two']);
+  await stage.setState('items', 'none');
+  expect(await root().textContent()).toBe('No items');
+});
+
+test.each([
+  [{ layout: 'masonry', columns: 9 }, 6],
+  [{ layout: 'masonry', columns: 1 }, 2],
+  [{ layout: 'masonry' }, 3],
+  [{ columns: 4 }, 4],
+  [{}, 1],
+])('a list as %j on a wide page stands in %i columns', async (layout, expected) => {
+  await stage.page.setViewportSize({ width: 1300, height: 800 });
+  const list = { type: 'List', source: '{{ state.items }}', ...layout, children: [{ type: 'Text', content: 'x' }] };
+  await stage.show(
+    { pages: { home: { type: 'Page', width: 'full', children: [list] } } },
+    { initialState: { items: Array.from({ length: 12 }, (_, id) => ({ id })) } },
+  );
+  const lefts = await root()
+    .locator('.kivo-text')
+    .evaluateAll(found => found.map(each => each.getBoundingClientRect().x));
+  expect(new Set(lefts).size).toBe(expected);
+});
+
+test('a record shows its fields but not who wrote it', async () => {
+  const record = { firstName: 'Ann', sum: 3, _createdBy: 'u' };
+  const fields = [{ field: 'sum', label: 'Total', format: 'currency' }, { field: 'none' }];
+  const source = '{{ state.record }}';
+  await stage.showNodes(
+    [
+      { type: 'KeyValue', source },
+      { type: 'KeyValue', source, fields },
+      { type: 'KeyValue', source: '{{ state }}' },
+      { type: 'KeyValue', source: '[]' },
+    ],
+    { record },
+  );
+  const rows = await root()
+    .locator('dl')
+    .evaluateAll(lists =>
+      lists.map(list => [...list.querySelectorAll('dt, dd')].map(each => each.textContent).join('|')),
+    );
+  expect(rows).toEqual([
+    'First Name|Ann|Sum|3',
+    'Total|¥3|None|—',
+    'Record|{"firstName":"Ann","sum":3,"_createdBy":"u"}',
+  ]);
+  expect(await root().textContent()).toContain('No record');
+});
+
+test('code is copied as it is shown', async () => {
+  await stage.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await stage.showNodes([{ type: 'CodeBlock', content: 'key = {{ state.key }}', copyable: true }], { key: 7 });
+  await root().getByRole('button', { name: 'Copy' }).click();
+  await expect.poll(() => root().getByRole('button').textContent()).toBe('Copied');
+  expect(await stage.page.evaluate(() => navigator.clipboard.readText())).toBe('key = 7');
+  await expect.poll(() => root().getByRole('button').textContent(), { timeout: 3000 }).toBe('Copy');
+});
