@@ -177,6 +177,14 @@ describe('calls', () => {
     });
   });
 
+  test('a picture that the service made for an app can be fetched', async () => {
+    const cloud = await signedIn();
+    const made = await cloud.dispatchPlatformOp('platform.ai.generateImage', { prompt: 'A rose' }, { appId: 'app' });
+    const [[fileId = ''] = []] = service.files;
+    expect(made).toMatchObject({ ok: true, value: { fileId } });
+    expect(await cloud.fetchAppFile('app', fileId)).toMatchObject({ mimeType: 'image/svg+xml' });
+  });
+
   test('some refusals are answers', async () => {
     const cloud = await signedIn();
     expect(await cloud.fetchAppAsset('none', 'logo.png')).toBeNull();

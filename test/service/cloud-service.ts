@@ -58,9 +58,10 @@ export class CloudService {
   /** Hosts below this version are told to update. */
   requiredHostVersion = '1.0.0';
   /** The built-in operations that the service runs, by name. */
-  readonly operations: Record<string, (params: Record<string, unknown>) => unknown> = {
+  readonly operations: Record<string, (params: Record<string, unknown>, appId: string) => unknown> = {
     'platform.ai.generate': ({ prompt }) => ({ text: `An answer to: ${prompt}` }),
     'platform.ai.describeImage': () => ({ text: 'A picture.' }),
+    'platform.ai.generateImage': ({ prompt }, appId) => this.#draw(String(prompt), appId),
     'platform.notify.owner': () => ({ delivered: true }),
     'platform.geo.geocode': () => ({ found: false, results: [] }),
   };
@@ -84,6 +85,8 @@ export class CloudService {
   readonly outcomes = new Map<string, InvokeOutcome[]>();
   /** Session to agent to its chat. */
   readonly transcripts = new Map<string, Record<string, unknown[]>>();
+  /** What it made for apps, by file id. */
+  readonly files = new Map<string, { readonly bytes: Uint8Array<ArrayBuffer>; readonly mimeType: string }>();
   /** What hosts answered to the operations that agents called on them. */
   readonly toolAnswers: unknown[] = [];
 
@@ -176,6 +179,15 @@ export class CloudService {
     return new Response(Readable.toWeb(Readable.from(turn.follow(fromSeq))) as ReadableStream<Uint8Array>, {
       headers: { 'content-type': 'text/event-stream' },
     });
+  }
+
+  #draw(prompt: string, appId: string): object {
+    const [fileId, mimeType] = [randomUUID(), 'image/svg+xml'];
+    const words = prompt.replace(/[<&]/g, '');
+    const image = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 400"><text x="20" y="200">${words}</text></svg>`;
+    this.files.set(fileId, { bytes: new TextEncoder().encode(image), mimeType });
+    const url = `/api/apps/${encodeURIComponent(appId)}/file/${fileId}`;
+    return { fileId, url, name: 'image.svg', mimeType, used: this.files.size, remaining: 10, cap: 10 };
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

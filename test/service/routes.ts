@@ -20,6 +20,15 @@ const withOwnApp = (handler: (app: ServiceApp, call: ServiceCall, service: Cloud
     return app && app.ownerId === call.user?.id ? handler(app, call, service) : refuse(404, 'App not found');
   });
 
+const bytesOf = (file: { readonly bytes: Uint8Array<ArrayBuffer>; readonly mimeType: string } | undefined): Response =>
+  file ? new Response(file.bytes, { headers: { 'content-type': file.mimeType } }) : refuse(404, 'File not found');
+
+interface OperationCall {
+  readonly appId: string;
+  readonly operation: string;
+  readonly params?: Record<string, unknown>;
+}
+
 const query = ({ url }: ServiceCall): Record<string, string> => Object.fromEntries(url.searchParams);
 const agentTurn = ({ appId, sessionId, agentName }: Pick<AgentReattachRequest, 'appId' | 'sessionId' | 'agentName'>) =>
   `agent ${appId} ${sessionId} ${agentName}`;
@@ -74,11 +83,9 @@ const HANDLERS: Readonly<Record<string, Handler>> = {
       builderModelTier: 'basic',
     };
   }),
-  'GET /api/apps/:appId/asset/:name': ({ params }, { apps }) => {
-    const asset = apps.get(params.appId ?? '')?.assets.get(params.name ?? '');
-    if (!asset) return refuse(404, 'Asset not found');
-    return new Response(asset.bytes, { headers: { 'content-type': asset.mimeType } });
-  },
+  'GET /api/apps/:appId/asset/:name': ({ params }, { apps }) =>
+    bytesOf(apps.get(params.appId ?? '')?.assets.get(params.name ?? '')),
+  'GET /api/apps/:appId/file/:fileId': ({ params }, { files }) => bytesOf(files.get(params.fileId ?? '')),
   'GET /api/apps/:appId/data': withOwnApp(({ collections }) => ({ collections })),
 
   'GET /api/rarezaz/apps/:appId/package': (call, service) => {
@@ -122,10 +129,10 @@ const HANDLERS: Readonly<Record<string, Handler>> = {
   }),
 
   'POST /api/run/operation': signedIn(async (call, { operations }) => {
-    const { operation, params } = call.json<{ operation: string; params?: Record<string, unknown> }>();
+    const { operation, params, appId } = call.json<OperationCall>();
     const run = operations[operation];
     if (!run) return refuse(404, `Operation '${operation}' not found`);
-    return { result: await run(params ?? {}) };
+    return { result: await run(params ?? {}, appId) };
   }),
   'POST /api/rarezaz/name-session': signedIn((call, service) => {
     const name = service.sessionName(call.json<{ contextText: string }>().contextText);
