@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { THEME_PRESET_IDS } from '#platform/dsl/design-ids.ts';
+import { openTestPage, type TestPage } from '#test/page.ts';
+
+let opened: TestPage;
+beforeAll(async () => {
+  opened = await openTestPage(new URL('../styles.css', import.meta.url).pathname);
+});
+afterAll(() => opened.close());
+
+/** Text and the surface that it stands on. */
+const PAIRS = [
+  ['foreground', 'background'],
+  ['foreground', 'muted'],
+  ['muted-foreground', 'background'],
+  ['muted-foreground', 'muted'],
+  ['primary', 'background'],
+  ['primary-foreground', 'primary'],
+  ['secondary-foreground', 'secondary'],
+  ['accent-foreground', 'accent'],
+  ['destructive', 'background'],
+  ['destructive-foreground', 'destructive'],
+] as const;
+
+/** The two colours of each pair as the browser shows them, each as red, green and blue. */
+function colorsOf(theme: string): Promise<[number[], number[]][]> {
+  return opened.page.evaluate(
+    ({ theme, pairs }) => {
+      const scope = document.body.appendChild(document.createElement('div'));
+      scope.className = 'app-theme-scope';
+      scope.dataset.theme = theme;
+      const { style } = scope;
+      const read = (token: string) => {
+        style.color = `hsl(var(--${token}))`;
+        return (getComputedStyle(scope).color.match(/[\d.]+/g) ?? []).map(Number);
+      };
+      return pairs.map(([text, surface]): [number[], number[]] => [read(text), read(surface)]);
+    },
+    { theme, pairs: PAIRS },
+  );
+}
+
+function luminance(rgb: readonly number[]): number {
+  const [red = 0, green = 0, blue = 0] = rgb.map(channel => {
+    const share = channel / 255;
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
+
+function contrast(a: readonly number[], b: readonly number[]): number {
+  const [darker = 0, lighter = 0] = [luminance(a), luminance(b)].sort((x, y) => x - y);
+  return (lighter + 0.05) / (darker + 0.05);
+}
+
+test.each(THEME_PRESET_IDS.filter(id => id !== 'rarezaz-native'))('text is readable in the look "%s"', async theme => {
+  const colors = await colorsOf(theme);
+  const faint = PAIRS.filter((_, index) => contrast(...(colors[index] as [number[], number[]])) < 4.5);
+  expect(faint).toEqual([]);
+  // A look of its own, rather than the default one under another name.
+  if (theme !== 'default') expect(colors).not.toEqual(await colorsOf('default'));
+});
