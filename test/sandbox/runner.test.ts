@@ -56,6 +56,8 @@ test('runs that arrive during the start share one process, which lives on past s
   const strays = `async () => {
     Promise.reject(new Error('nobody waits'));
     setTimeout(() => { throw new Error('nobody catches'); }, 0);
+    const late = Promise.reject(new Error('somebody waits later'));
+    setTimeout(() => late.catch(() => {}), 5);
     await new Promise(done => setTimeout(done, 20));
   }`;
   const [answer, value] = await Promise.all([

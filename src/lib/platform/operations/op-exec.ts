@@ -1,5 +1,4 @@
-import type { AccessContext } from '#platform/dsl/access.ts';
-import type { CallerIdentity, MeterIdentity } from './caller.ts';
+import type { OperationContext } from './operation.ts';
 
 /** A call of one of an app's own operations. */
 export interface OpExecRequest {
@@ -14,18 +13,14 @@ export interface OpExecRequest {
   readonly ctx: OpExecContext;
 }
 
-export interface OpExecContext {
-  readonly sessionId?: string | undefined;
-  /** Carried along but never trusted: a run's user is its viewer. */
-  readonly userId?: string | undefined;
-  readonly viewer?: CallerIdentity | undefined;
-  readonly meter?: MeterIdentity | undefined;
-  readonly scheduled?: boolean | undefined;
-  /** An agent started the chain of calls. */
-  readonly agentCall?: boolean | undefined;
-  /** `elevated` is not taken over: only the operation's own rule can grant it. */
-  readonly access?: AccessContext | undefined;
-}
+/**
+ * The calling context. `userId` is carried along but never trusted: a run's user is its viewer. Nor is the access's
+ * `elevated` taken over, which only the operation's own rule can grant.
+ */
+export type OpExecContext = Pick<
+  OperationContext,
+  'sessionId' | 'userId' | 'viewer' | 'meter' | 'scheduled' | 'agentCall' | 'access'
+>;
 
 /** The one form in which results and failures leave a run, and in which a body's calls to the host are answered. */
 export type OpEnvelope =

@@ -7,8 +7,7 @@ import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts
 import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access.ts';
 import type { AppOperationSpec } from '#platform/dsl/operations.ts';
 import { ownField } from '#platform/dsl/records.ts';
-import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
-import type { OperationContext } from '#platform/operations/operation.ts';
+import type { OpEnvelope, OpExecContext, OpExecRequest } from '#platform/operations/op-exec.ts';
 import { validateOperationBody } from '#platform/operations/operation-body.ts';
 import type { DisplayScope } from './op-executor.ts';
 import { validateAgainstSchema } from './result-schema.ts';
@@ -17,11 +16,9 @@ export const OP_EXEC_TIMEOUT_MS = 120_000;
 export const SCHEDULED_OP_EXEC_TIMEOUT_MS = 240_000;
 
 /** The host's side of one run. Only its display scope reaches the body. */
-export interface OpExecScope
-  extends Pick<
-    OperationContext,
-    'tenantId' | 'appId' | 'sessionId' | 'userId' | 'viewer' | 'meter' | 'scheduled' | 'agentCall' | 'access'
-  > {
+export interface OpExecScope extends OpExecContext {
+  readonly tenantId: string;
+  readonly appId: string;
   readonly readOnly: boolean;
 }
 

@@ -59,10 +59,10 @@ export function createBodyContext(body: string, name: string, listener: BodyList
     }),
     noted(crypto.start),
     noted(crypto.drop),
-    (name, first = '', second) => {
+    (question, first = '', second) => {
       try {
         if (!isPrimitive(first) || !isPrimitive(second)) throw new TypeError('Only texts can be asked about');
-        return `=${answers[name]?.(first, second)}`;
+        return `=${answers[question]?.(first, second)}`;
       } catch (error) {
         const { name, message } = error as Error;
         return `!${name}:${message}`;

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID, webcrypto } from 'node:crypto';
+import { randomUUID, webcrypto } from 'node:crypto';
 
 /** What the context of a body asks the host for and is answered at once, in texts. */
 export type Answers = Readonly<Record<string, (first: string, second: string | undefined) => string>>;
@@ -37,10 +37,7 @@ export function makeAnswers(): Answers {
     },
     'parse-query': query => JSON.stringify([...new URLSearchParams(query)]),
     'write-query': pairs => new URLSearchParams(JSON.parse(pairs) as [string, string][]).toString(),
-    random(length) {
-      if (Number(length) > 65_536) throw new RangeError('At most 65536 bytes can be asked for at once');
-      return randomBytes(Number(length)).toString('base64');
-    },
+    random: length => webcrypto.getRandomValues(new Uint8Array(Number(length))).toBase64(),
     uuid: () => randomUUID(),
     'crypto-methods': () => SUBTLE_METHODS.join(' '),
   };

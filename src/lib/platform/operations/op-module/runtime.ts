@@ -69,7 +69,7 @@ function furnish(own: typeof parts): InstallRuntime {
   }
 
   return (callHost, finishRun, startTimer, stopTimer, startCrypto, dropKey, compute) => {
-    const { slice, indexOf } = { slice: String.prototype.slice, indexOf: String.prototype.indexOf };
+    const { slice, indexOf } = String.prototype;
     const { apply } = Reflect;
 
     const ask: Ask = (name, first, second) => {
