@@ -35,6 +35,11 @@ async function install(rarezaz: object = {}, id = 'a:1') {
   expect(await apps.installSpec({ spec: appSpec({ meta }), source: 'local' })).toMatchObject({ ok: true });
 }
 const open = async (id = 'a:1', sessionId?: string) => (await windows.open(id, sessionId)) as RecordingWindow;
+/** A moment later than the one before: two sessions of the same moment have no order. */
+async function newSession() {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 });
+  await windows.newSession('a:1');
+}
 const routeOf = (session: { id: string }, id = 'a:1') => `/app/${encodeURIComponent(id)}/s/${session.id}`;
 
 test('an app has one window, which follows to the asked session', async () => {
@@ -55,7 +60,7 @@ test('an app has one window, which follows to the asked session', async () => {
   expect(await open()).toBe(window);
   expect([window.isMinimized, window.isFocused, window.page.received]).toEqual([false, true, []]);
 
-  await windows.newSession('a:1');
+  await newSession();
   const [newest] = await sessions.list('a:1');
   expect(newest).not.toEqual(first);
   const route = routeOf(newest as { id: string });
@@ -72,7 +77,7 @@ test('openings at the same moment end in one window', async () => {
 test('documents have a window each; an app with several windows gets one at every opening', async () => {
   await install({ sessions: 'documents' });
   const first = await open();
-  await windows.newSession('a:1');
+  await newSession();
   expect([await open('a:1'), shell.opened.length]).toEqual([shell.opened[1], 2]);
   expect(await open('a:1', (await sessions.list('a:1'))[1]?.id)).toBe(first);
 

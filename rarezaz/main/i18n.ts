@@ -1,9 +1,10 @@
-import { defaultUiLocale, type UiLocale } from '#i18n/locales.ts';
+import { defaultUiLocale, pickLocaleFromAcceptLanguage, type UiLocale } from '#i18n/locales.ts';
 import { lookup, type MessageTree, type Translator } from '#i18n/translator.ts';
 import en from '#messages/en.json' with { type: 'json' };
 import ja from '#messages/ja.json' with { type: 'json' };
 import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
 import { ownField } from '#platform/dsl/records.ts';
+import type { DesktopShell } from '../shell/desktop-shell.ts';
 
 const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHans, ja };
 
@@ -20,3 +21,7 @@ export function makeT(locale: string): Translator {
     return text;
   };
 }
+
+/** The language of the host's own texts: the first of the person's languages that it speaks. */
+export const hostLocale = (shell: Pick<DesktopShell, 'preferredSystemLanguages'>): UiLocale =>
+  pickLocaleFromAcceptLanguage(shell.preferredSystemLanguages.join()) ?? defaultUiLocale;

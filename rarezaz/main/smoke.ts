@@ -2,7 +2,7 @@
 import type { RunOperationReply } from '#platform/runtime/transport.ts';
 import type { HostInfo } from '../shared/api.ts';
 import type { InstalledApp, InstallResult, OpenedApp, SessionSummary } from '../shared/installed-app.ts';
-import type { DesktopShell, ShellWindow } from '../shell/desktop-shell.ts';
+import type { DesktopShell, ShellPage } from '../shell/desktop-shell.ts';
 
 const APP_ID = 'smoke-app-1';
 
@@ -65,18 +65,19 @@ const CHECKS: readonly (readonly [name: string, passes: (results: Results) => bo
 ];
 
 /** Prints a line for each check and ends the host with 0 when all have passed, else with 1. */
-export async function runSmoke(shell: DesktopShell, { page }: ShellWindow): Promise<void> {
+export async function runSmoke(shell: DesktopShell, page: ShellPage): Promise<void> {
+  let hasPassed = false;
   try {
     const settings = { appId: APP_ID, refused: SMOKE_SPEC, accepted: COMPATIBLE_SPEC };
     const results = (await page.executeScript(`(${callHost})(${JSON.stringify(settings)})`)) as Results;
     console.log(`SMOKE RESULTS ${JSON.stringify(results)}`);
     const verdicts = CHECKS.map(([name, passes]) => ({ name, passed: passes(results) }));
     for (const { name, passed } of verdicts) console.log(passed ? 'PASS' : 'FAIL', name);
-    shell.exit(verdicts.every(({ passed }) => passed) ? 0 : 1);
+    hasPassed = verdicts.every(({ passed }) => passed);
   } catch (error) {
     console.error('SMOKE ERROR', error);
-    shell.exit(1);
   }
+  shell.exit(hasPassed ? 0 : 1);
 }
 
 /** Runs in the page: only its text gets there, so it uses nothing from outside itself. */

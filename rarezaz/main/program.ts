@@ -1,0 +1,24 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BrowserShell } from '#rarezaz/shell/browser-shell.ts';
+import { PRODUCT_NAME } from '../shared/product.ts';
+import { runHost } from './host.ts';
+
+const root = join(import.meta.dirname, '..', '..');
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
+const devServer = process.env.KIVO_RAREZAZ_DEV_SERVER || undefined;
+
+const shell = new BrowserShell({
+  appName: PRODUCT_NAME,
+  appVersion: version,
+  execPath: join(root, 'scripts', 'kivo-rarezaz'),
+  pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
+  browser: process.env.KIVO_BROWSER ?? 'chromium',
+});
+
+try {
+  await runHost(shell, { devServer, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });
+} catch (error) {
+  console.error('[host] could not start:', error);
+  shell.exit(1);
+}
