@@ -77,6 +77,7 @@ export function installCrypto(
       crypto: {
         subtle,
         getRandomValues<Target extends ArrayBufferView<ArrayBuffer>>(target: Target): Target {
+          if (!ArrayBuffer.isView(target)) throw new TypeError('Only a typed array can be filled');
           const { buffer, byteOffset, byteLength } = target;
           new Uint8Array(buffer, byteOffset, byteLength).set(fromBase64(ask('random', String(byteLength))));
           return target;
