@@ -80,11 +80,20 @@ export function installPageGuard(settings: GuardSettings): void {
   }
   if (document.hasFocus()) tell({ kind: 'focus' });
 
-  // Nothing reports that a window was moved. But the pointer has to leave the page for its title bar and comes back.
-  for (const type of ['resize', 'blur', 'focus', 'visibilitychange']) {
-    window.addEventListener(type, () => tell({ kind: 'frame' }));
-  }
-  document.addEventListener('pointerenter', () => tell({ kind: 'frame' }));
+  // Not every desktop reports that a window was moved. But the pointer has to leave the page for its title bar.
+  const tellFrame = (): void => tell({ kind: 'frame' });
+  for (const type of ['resize', 'blur', 'focus', 'visibilitychange']) window.addEventListener(type, tellFrame);
+  window.addEventListener('mouseover', event => event.relatedTarget === null && tellFrame());
+
+  document.addEventListener('DOMContentLoaded', () => {
+    let { title } = document;
+    tell({ kind: 'title', title });
+    new MutationObserver(() => {
+      if (document.title === title) return;
+      title = document.title;
+      tell({ kind: 'title', title });
+    }).observe(document.head, { childList: true, characterData: true, subtree: true });
+  });
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const tellDark = (): void => tell({ kind: 'dark', isDark: dark.matches });

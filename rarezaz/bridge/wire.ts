@@ -38,6 +38,7 @@ export type GuardMessage =
   | { readonly kind: 'focus' | 'blur' | 'frame' }
   | { readonly kind: 'dark'; readonly isDark: boolean }
   | { readonly kind: 'link'; readonly url: string }
+  | { readonly kind: 'title'; readonly title: string }
   | {
       readonly kind: 'key';
       readonly key: string;

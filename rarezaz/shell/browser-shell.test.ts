@@ -67,6 +67,9 @@ test('a window shows its route under its title', async () => {
     true,
   ]);
   expect(window.bounds).toMatchObject({ width: 600, height: 400 });
+  expect(window.title).toBe('A <b> & c');
+  await run(window, `document.title = 'Other'`);
+  await vi.waitFor(() => expect(window.title).toBe('Other'));
 });
 
 describe('calls', () => {

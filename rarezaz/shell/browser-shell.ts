@@ -19,6 +19,7 @@ import type {
   SchemeHandler,
   ShellEvents,
   ShellPage,
+  ShellWindow,
   WindowOptions,
 } from './desktop-shell.ts';
 import { openWithDesktop, registerSchemeHandler, revealInFolder } from './desktop-tools.ts';
@@ -262,15 +263,19 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   // Dialogs and hand-over to the desktop
 
   showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
-    return showOpenDialog(options);
+    return showOpenDialog(options, this.#frameId(options.parent));
   }
 
   showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
-    return showSaveDialog(options);
+    return showSaveDialog(options, this.#frameId(options.parent));
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
-    return showMessageBox(options);
+    return showMessageBox(options, this.appName);
+  }
+
+  #frameId(parent: ShellWindow | undefined): number | undefined {
+    return this.allWindows.find(window => window === parent)?.frameId;
   }
 
   readonly clipboard = {

@@ -16,12 +16,13 @@ export async function showSaveDialog(dialog: Dialog<SaveDialogOptions>, parent?:
   return (await show(args, parent)) || undefined;
 }
 
-export async function showMessageBox(box: MessageBoxOptions): Promise<number> {
+export async function showMessageBox(box: MessageBoxOptions, title: string): Promise<number> {
   const { kind, message, detail, buttons, defaultButton = 0, cancelButton = defaultButton } = box;
   const args = [
     '--question',
     '--switch',
     '--no-markup',
+    `--title=${title}`,
     `--icon-name=dialog-${kind}`,
     `--text=${detail ? `${message}\n\n${detail}` : message}`,
     ...buttons.map(label => `--extra-button=${label}`),
@@ -50,7 +51,8 @@ function show(args: readonly string[], parent?: number): Promise<string> {
   if (process.platform !== 'linux') return Promise.reject(new Error('This desktop has no dialogs yet'));
   const attached = parent === undefined ? [] : ['--modal', `--attach=${parent}`];
   return new Promise((resolve, reject) => {
-    execFile('zenity', [...args, ...attached], (error, output) => {
+    const dialog = execFile('zenity', [...args, ...attached], (error, output) => {
+      process.off('exit', close);
       // 1 stands for "closed" and for every button of one's own.
       if (error && error.code !== 1) {
         const text = error.code === 'ENOENT' ? 'Dialogs need the program "zenity": please install it' : error.message;
@@ -59,5 +61,7 @@ function show(args: readonly string[], parent?: number): Promise<string> {
         resolve(output.replace(/\n$/, ''));
       }
     });
+    const close = (): void => void dialog.kill();
+    process.on('exit', close);
   });
 }

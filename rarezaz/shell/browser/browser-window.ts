@@ -12,6 +12,7 @@ import { Emitter } from '../emitter.ts';
 import { PageCalls } from './page-calls.ts';
 import type { FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
+import type { X11Frame } from './x11-frames.ts';
 
 let lastId = 0;
 
@@ -20,6 +21,8 @@ export interface WindowHost {
   readonly settings: BridgeSettings;
   readonly guardWorld: string;
   readonly guardReceiver: string;
+  /** The desktop's own hold on the window that has just opened, where it has one. */
+  claimFrame(): Promise<X11Frame | undefined>;
   /** Commands to the browser itself. */
   send<Result = unknown>(method: string, params: object): Promise<Result>;
 }
@@ -66,7 +69,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #attach: (session: Session) => void = () => {};
   #attached: Session | undefined;
   #windowId: number | undefined;
-  #frame: FrameBounds;
+  #bounds: FrameBounds;
+  #frame: X11Frame | undefined;
+  #isPlaced = false;
   #hasFocusInName = false;
   #captured: readonly KeyCombination[] = [];
   #pressed: (input: KeyInput) => void = () => {};
@@ -77,44 +82,71 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#host = host;
     this.title = options.title;
     const { x: left = 0, y: top = 0, width, height } = options;
-    this.#frame = { left, top, width, height, windowState: 'normal' };
+    this.#bounds = { left, top, width, height, windowState: 'normal' };
     this.session = new Promise(resolve => {
       this.#attach = resolve;
     });
   }
 
   get bounds(): Bounds {
-    const { left: x, top: y, width, height } = this.#frame;
+    const { left: x, top: y, width, height } = this.#bounds;
     return { x, y, width, height };
   }
 
+  /** By this number other programs can put a dialog above the window, where windows have one. */
+  get frameId(): number | undefined {
+    return this.#frame?.id;
+  }
+
   get isMinimized(): boolean {
-    return this.#frame.windowState === 'minimized';
+    return this.#bounds.windowState === 'minimized';
   }
 
   get isFullScreen(): boolean {
-    return this.#frame.windowState === 'fullscreen';
+    return this.#bounds.windowState === 'fullscreen';
   }
 
   /** The browser has opened the window and its page is about to load. */
-  async attach(session: Session): Promise<void> {
+  attach(session: Session): void {
     this.#attached = session;
     this.calls = new PageCalls(session, this.#host.settings);
     this.#attach(session);
-    await this.readFrame();
+  }
+
+  /** Puts the window where it was asked for, which the browser does only for some. From then on changes are reported. */
+  async place(): Promise<void> {
+    const { x: left, y: top, width, height } = this.options;
+    this.#frame = await this.#host.claimFrame();
+    this.#frame?.limit(this.options);
+    await this.#readBounds();
+    const asked = { width, height, ...(left === undefined || top === undefined ? {} : { left, top }) };
+    if (Object.entries(asked).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
+      await this.#setBounds(asked);
+      await this.#readBounds();
+    }
+    this.#isPlaced = true;
+    if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
   }
 
   show(): void {
     if (this.isVisible) return;
     this.isVisible = true;
-    this.#setState('normal');
+    if (this.#frame) {
+      this.#frame.show();
+      // The window manager would give it a new place.
+      const { windowState: _, ...place } = this.#bounds;
+      void this.#setBounds(place);
+    } else {
+      this.#setState('normal');
+    }
   }
 
-  /** Minimized is as far away as the browser can put a window. */
+  /** Minimized is as far away as the browser itself can put a window. */
   hide(): void {
     if (!this.isVisible) return;
     this.isVisible = false;
-    this.#setState('minimized');
+    if (this.#frame) this.#frame.hide();
+    else this.#setState('minimized');
   }
 
   focus(): void {
@@ -184,7 +216,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.isFocused = isFocused;
       if (isFocused) this.emit('focus');
     } else if (message.kind === 'frame') {
-      void this.readFrame();
+      void this.#readBounds();
+    } else if (message.kind === 'title') {
+      this.title = message.title;
     } else if (message.kind === 'link') {
       this.options.onLink?.(message.url);
     } else if (message.kind === 'key') {
@@ -193,17 +227,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     }
   }
 
-  /** Reads place, size and state anew and reports what has changed. */
-  async readFrame(): Promise<void> {
+  /** Reads place, size and state anew, and reports what has changed. */
+  async #readBounds(): Promise<void> {
     try {
       const { targetId } = await this.session;
       const { windowId, bounds } = await this.#host.send<{ windowId: number; bounds: FrameBounds }>(
         'Browser.getWindowForTarget',
         { targetId },
       );
+      const before = this.#bounds;
       this.#windowId = windowId;
-      const before = this.#frame;
-      this.#frame = bounds;
+      this.#bounds = bounds;
+      if (!this.#isPlaced) return;
       if (bounds.width !== before.width || bounds.height !== before.height) this.emit('resize');
       else if (bounds.left !== before.left || bounds.top !== before.top) this.emit('move');
     } catch {
@@ -211,16 +246,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     }
   }
 
-  async setBounds(bounds: Partial<Omit<FrameBounds, 'windowState'>>): Promise<void> {
+  async #setBounds(bounds: Partial<FrameBounds>): Promise<void> {
+    await this.session;
     await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds }).catch(() => {});
-    await this.readFrame();
   }
 
   #setState(windowState: FrameBounds['windowState']): void {
-    this.#frame = { ...this.#frame, windowState };
-    void this.session.then(() =>
-      this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState } }).catch(() => {}),
-    );
+    this.#bounds = { ...this.#bounds, windowState };
+    void this.#setBounds({ windowState });
   }
 
   /** The window is gone, whoever closed it. */

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import { installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type BridgeSettings, type GuardMessage, type PageMessage, PIECE_LENGTH } from '#rarezaz/bridge/wire.ts';
@@ -10,6 +11,7 @@ import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
 import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Session } from './session.ts';
+import { type X11Frame, X11Frames } from './x11-frames.ts';
 
 /** What the browser's owner does with what happens in it. */
 export interface BrowserOwner {
@@ -44,6 +46,7 @@ export class Browser implements WindowHost {
   readonly #connection: BrowserConnection;
   readonly #gone: Promise<void>;
   readonly #guardSender: string;
+  readonly #frames: Promise<X11Frames | undefined>;
   /** When a window's page was last loaded again after a crash. */
   readonly #reloads = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
@@ -72,6 +75,7 @@ export class Browser implements WindowHost {
       schemes: [...addresses.schemes.keys()],
     };
     this.#process = launchBrowser(program);
+    this.#frames = program.isHeadless ? Promise.resolve(undefined) : X11Frames.connect();
     this.#connection = new BrowserConnection(this.#process, event => this.#hear(event));
     this.#gone = new Promise(resolve => {
       this.#process.once('exit', () => resolve());
@@ -99,6 +103,11 @@ export class Browser implements WindowHost {
       this.send('Target.setDiscoverTargets', { discover: true }),
       ...granted.map(name => this.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })),
     ]);
+  }
+
+  async claimFrame(): Promise<X11Frame | undefined> {
+    const { pid } = this.#process;
+    return pid === undefined ? undefined : (await this.#frames)?.claim(pid);
   }
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
@@ -139,17 +148,13 @@ export class Browser implements WindowHost {
       resolve();
     }, OPENING_LIMIT_MS);
     try {
-      const opener = [...this.#pages.values()].find(page => page.window);
       if (this.#program.isHeadless) {
         await this.send('Target.createTarget', { url, newWindow: true, width, height, ...place });
-      } else if (opener) {
-        const features = Object.entries({ width, height, ...place }).map(([name, value]) => `${name}=${value}`);
-        await this.#openFrom(opener.session, url, ['popup', 'noopener', ...features].join());
       } else {
-        openAppWindow(this.#program, url);
+        await this.#openWithoutAddressBar(url, { width, height, ...place });
       }
       await promise;
-      if (!opener && !this.#program.isHeadless) await window.setBounds({ width, height, ...place });
+      await window.place();
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
       this.#windowGone(window);
@@ -159,14 +164,24 @@ export class Browser implements WindowHost {
     for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
   }
 
-  /** A window that a page opens has no address bar. It opens from a world that the page's scripts can't reach. */
-  async #openFrom(session: Session, url: string, features: string): Promise<void> {
-    const { executionContextId } = await session.send<{ executionContextId: number }>('Page.createIsolatedWorld', {
-      frameId: session.targetId,
-      worldName: 'kivo-opener',
-    });
-    const expression = `void window.open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
-    await session.evaluate(expression, { contextId: executionContextId, userGesture: true });
+  /** Windows that a page opens have no address bar, and neither has the one that a second start of the browser asks for. */
+  async #openWithoutAddressBar(url: string, place: object): Promise<void> {
+    const features = Object.entries(place).map(([name, value]) => `${name}=${value}`);
+    const open = [url, '_blank', ['popup', 'noopener', ...features].join()];
+    const expression = `void window.open(...${JSON.stringify(open)})`;
+    for (const { key } = this.#opening ?? {}; key === this.#opening?.key; await delay(20)) {
+      const opener = [...this.#pages.values()].find(page => page.window);
+      if (!opener) return openAppWindow(this.#program, url);
+      // The page's own scripts can't reach this world, nor change what `open` does in it.
+      const world = [...opener.session.contexts.values()].find(
+        ({ name, auxData }) => name === this.guardWorld && auxData.frameId === opener.session.targetId,
+      );
+      try {
+        if (world) return void (await opener.session.evaluate(expression, { contextId: world.id, userGesture: true }));
+      } catch {
+        // The page was just loading anew.
+      }
+    }
   }
 
   #hear({ method, params, sessionId }: BrowserEvent): void {
@@ -183,10 +198,6 @@ export class Browser implements WindowHost {
       this.#sessions.delete(sessionId);
       if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
       if (this.#pages.size === 0) this.#lastPageGone();
-    },
-    'Target.targetInfoChanged': ({ targetInfo }) => {
-      const window = this.#pages.get(targetInfo.targetId)?.window;
-      if (window && targetInfo.title) window.title = targetInfo.title;
     },
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
@@ -310,7 +321,8 @@ export class Browser implements WindowHost {
       const { window, done } = this.#opening;
       page.window = window;
       await this.#fulfil(requestId, { status: 302, headers: { Location: window.address }, body: new Uint8Array() });
-      void window.attach(page.session).then(done);
+      window.attach(page.session);
+      done();
       return;
     }
     const { window } = page;

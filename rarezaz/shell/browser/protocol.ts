@@ -3,7 +3,6 @@
 export interface TargetInfo {
   readonly targetId: string;
   readonly type: string;
-  readonly title: string;
   readonly url: string;
 }
 
@@ -52,7 +51,6 @@ export interface RemoteValue {
 export interface ProtocolEvents {
   'Target.attachedToTarget': { readonly sessionId: string; readonly targetInfo: TargetInfo };
   'Target.detachedFromTarget': { readonly sessionId: string };
-  'Target.targetInfoChanged': { readonly targetInfo: TargetInfo };
   'Target.targetCrashed': { readonly targetId: string; readonly status: string; readonly errorCode: number };
   'Fetch.requestPaused': PausedRequest;
   'Runtime.executionContextCreated': { readonly context: ExecutionContext };

@@ -1,0 +1,119 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import x11 from 'x11';
+import type { WindowOptions } from '../desktop-shell.ts';
+
+/** A window as the X server and its window manager know it: they can do what the browser can't. */
+export interface X11Frame {
+  readonly id: number;
+  /** The window was moved, resized, shown or hidden. */
+  onChange: () => void;
+  hide(): void;
+  show(): void;
+  /** Holds the person to the sizes and buttons that the window's options allow. */
+  limit(options: WindowOptions): void;
+}
+
+type Display = Parameters<Parameters<typeof x11.createClient>[0]>[1];
+
+const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+const CLAIM_LIMIT_MS = 2000;
+
+export class X11Frames {
+  readonly #client: Display['client'];
+  readonly #root: number;
+  readonly #atom: (name: string) => Promise<number>;
+  readonly #frames = new Map<number, X11Frame>();
+
+  private constructor({ client, screen }: Display) {
+    this.#client = client;
+    this.#root = screen[0]?.root ?? 0;
+    this.#atom = promisify(client.InternAtom.bind(client, false));
+    // Windows go away while requests about them are on their way.
+    client.on('error', () => {});
+    client.on('event', ({ name, wid }) => /^(Configure|Map|Unmap)/.test(name) && this.#frames.get(wid)?.onChange());
+  }
+
+  /** Nothing where the desktop is not an X server's. */
+  static connect(): Promise<X11Frames | undefined> {
+    if (!process.env.DISPLAY) return Promise.resolve(undefined);
+    return new Promise(resolve =>
+      x11.createClient((error, display) => resolve(error ? undefined : new X11Frames(display))),
+    );
+  }
+
+  /** The one window of that process that no one has claimed yet. */
+  async claim(processId: number): Promise<X11Frame | undefined> {
+    const [list, owner] = await Promise.all([this.#atom('_NET_CLIENT_LIST'), this.#atom('_NET_WM_PID')]);
+    for (const start = performance.now(); performance.now() - start < CLAIM_LIMIT_MS; await delay(15)) {
+      for (const id of await this.#numbers(this.#root, list)) {
+        if (!this.#frames.has(id) && (await this.#numbers(id, owner))[0] === processId) return this.#frame(id);
+      }
+    }
+    return undefined;
+  }
+
+  async #numbers(window: number, property: number): Promise<readonly number[]> {
+    const { data } = await promisify(this.#client.GetProperty.bind(this.#client, 0, window, property, 0, 0))(1000);
+    return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
+  }
+
+  #frame(id: number): X11Frame {
+    const client = this.#client;
+    client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
+    const frame: X11Frame = {
+      id,
+      onChange: () => {},
+      hide: () => {
+        client.UnmapWindow(id);
+        // Without it the window manager takes the window for minimized.
+        const event = { name: 'UnmapNotify', event: this.#root, wid: id };
+        client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
+      },
+      show: () => client.MapWindow(id),
+      limit: options => void this.#limit(id, options).catch(() => {}),
+    };
+    this.#frames.set(id, frame);
+    return frame;
+  }
+
+  async #limit(id: number, options: WindowOptions): Promise<void> {
+    const { width, height, resizable = true, minimizable = true, maximizable = true } = options;
+    const { minWidth = 0, minHeight = 0 } = options;
+    const [hints, hintsType, motif] = await Promise.all(
+      ['WM_NORMAL_HINTS', 'WM_SIZE_HINTS', '_MOTIF_WM_HINTS'].map(this.#atom),
+    );
+    if (!hints || !hintsType || !motif) return;
+
+    const sizes = [...(await this.#numbers(id, hints))];
+    sizes.length = 18;
+    const [MIN, MAX] = [16, 32];
+    sizes[0] = (sizes[0] ?? 0) | MIN | (resizable ? 0 : MAX);
+    [sizes[5], sizes[6]] = resizable ? [minWidth, minHeight] : [width, height];
+    if (!resizable) [sizes[7], sizes[8]] = [width, height];
+    this.#client.ChangeProperty(
+      0,
+      id,
+      hints,
+      hintsType,
+      32,
+      Array.from(sizes, size => size ?? 0),
+    );
+
+    const [RESIZE, MOVE, MINIMIZE, MAXIMIZE, CLOSE] = [2, 4, 8, 16, 32];
+    const functions =
+      MOVE |
+      CLOSE |
+      (resizable ? RESIZE : 0) |
+      (minimizable ? MINIMIZE : 0) |
+      (resizable && maximizable ? MAXIMIZE : 0);
+    const [flags = 0, , ...rest] = await this.#numbers(id, motif);
+    this.#client.ChangeProperty(0, id, motif, motif, 32, [
+      flags | 1,
+      functions,
+      rest[0] ?? 0,
+      rest[1] ?? 0,
+      rest[2] ?? 0,
+    ]);
+  }
+}

@@ -1,0 +1,67 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
+
+// A stand-in for the desktop's dialog program: notes its arguments and answers as the person would.
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+function answer(text: string, code = 0): void {
+  const program = join(folder, 'zenity');
+  writeFileSync(program, `#!/bin/sh\nprintf '%s\\0' "$@" > "${folder}/asked"\nprintf '%s' '${text}'\nexit ${code}\n`);
+  chmodSync(program, 0o755);
+}
+const asked = (): string[] => readFileSync(join(folder, 'asked'), 'utf8').split('\0').slice(0, -1);
+
+test('several files, whatever their names hold', async () => {
+  answer('/a/one\ntwo.txt\n/b/three.txt\n');
+  const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
+  expect(await showOpenDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
+    '/a/one\ntwo.txt',
+    '/b/three.txt',
+  ]);
+  expect(asked()).toEqual([
+    '--file-selection',
+    '--multiple',
+    '--separator=\n',
+    '--title=--help',
+    '--file-filter=Texts | *.[tT][xX][tT] *',
+    '--modal',
+    '--attach=77',
+  ]);
+});
+
+test('a dialog that is closed chooses nothing', async () => {
+  answer('', 1);
+  expect(await showOpenDialog({ select: 'folder' })).toEqual([]);
+  expect(await showSaveDialog({ defaultPath: '/home/a/b.txt' })).toBeUndefined();
+  expect(asked()).toContain('--filename=/home/a/b.txt');
+  const box = { kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancelButton: 1 } as const;
+  expect(await showMessageBox(box, 'Host')).toBe(1);
+});
+
+test('a message box answers with the number of the button', async () => {
+  answer('Later\n', 1);
+  const box = {
+    kind: 'warning',
+    message: 'Now?',
+    detail: 'It takes long.',
+    buttons: ['Now', 'Later', 'Never'],
+  } as const;
+  expect(await showMessageBox(box, 'Host')).toBe(1);
+  expect(asked()).toContain('--text=Now?\n\nIt takes long.');
+});
+
+test('a desktop without the program says what to install', async () => {
+  vi.stubEnv('PATH', folder);
+  await expect(showSaveDialog({})).rejects.toThrow('Dialogs need the program "zenity": please install it');
+});
