@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { db } from '#infra/db/db.ts';
+import { sessions } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
 import { accessContextFor, compileAccessPolicy } from '#platform/dsl/access.ts';
 import type { AppAccess } from '#platform/dsl/access-schema.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
@@ -227,4 +230,25 @@ test('turns of agents are refused at the call, and none is ever live', async () 
   expect(await controlPlane.respondToUlvoRun('ada', 'app', {})).toEqual({ delivered: false, reason: 'no_turn' });
   expect(await controlPlane.getBuildStatus('ada', 'app')).toEqual({ state: 'ready', driver: 'local' });
   expect(await controlPlane.stopAllAgents()).toBeUndefined();
+});
+
+test('the service is asked for the name of a session, when it can be', async () => {
+  await db.insert(sessions).values({ id: 's', appId: 'app', ownerId: 'ada', createdAt: new Date(0) });
+  const nameSessionText = vi.fn(async () => ({ outcome: 'named', name: 'Trip plan' }) as const);
+  const request: SessionNamingRequest = {
+    tenantId: 'ada',
+    appId: 'app',
+    sessionId: 's',
+    owner: { kind: 'user', id: 'ada' },
+    sponsored: false,
+    viewer: null,
+    planCode: null,
+    titleHint: { from: ['to'] },
+    context: { kind: 'fields', fields: { to: 'Rome' } },
+  };
+  expect(await new LocalControlPlane().nameSession(request)).toEqual({ name: null });
+  expect(await new LocalControlPlane({ cloud: { nameSessionText } }).nameSession(request)).toEqual({
+    name: 'Trip plan',
+  });
+  expect(nameSessionText).toHaveBeenCalledExactlyOnceWith({ appId: 'app', contextText: 'to: Rome', locale: null });
 });

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { VmOpExecutor } from './vm-op-executor.ts';
+
+const refused = { ok: false, error: 'refused', code: 'no_luck', expected: true } as const;
+
+function run(executor: VmOpExecutor, body: string) {
+  const scope = { tenantId: 'owner', appId: 'app', viewer: null };
+  const request = { opName: 'op', appId: 'app', body, codeHash: body, params: undefined, scope };
+  return executor.run(request, {
+    dispatch: async (method, params) =>
+      method === 'platform.fail' ? refused : { ok: true, value: { method, params } },
+  });
+}
+
+test.for([
+  ['async () => {}', { ok: true }],
+  [
+    'async () => ({ at: new Date(0), gone: undefined, act() {} })',
+    { ok: true, value: { at: '1970-01-01T00:00:00.000Z' } },
+  ],
+  ['async (params, { operations }) => [operations.then, await operations]', { ok: true, value: [null, {}] }],
+  [
+    'async (params, ctx) => ctx.operations.own({ a: 1 })',
+    { ok: true, value: { method: 'app.execOp', params: { operationName: 'own', params: { a: 1 } } } },
+  ],
+  [
+    'async (params, ctx) => ctx.operations["platform.db.aggregate"]()',
+    { ok: true, value: { method: 'platform.db.aggregate' } },
+  ],
+  // Failures of the host's calls can be caught, or passed on as they are.
+  ['async (params, ctx) => ctx.operations["platform.fail"]()', refused],
+  [
+    'async (params, ctx) => ctx.operations["platform.fail"]().catch(error => error.code)',
+    { ok: true, value: 'no_luck' },
+  ],
+  [
+    'async () => { throw Object.assign(new Error("own"), { code: "mine" }); }',
+    { ok: false, error: 'own', code: 'mine' },
+  ],
+  ['async () => { throw "text"; }', { ok: false, error: 'text' }],
+  [
+    'async () => { throw Object.create(null); }',
+    { ok: false, error: 'The operation failed without a readable error.' },
+  ],
+  ['async () => 1n', { ok: false, error: 'Do not know how to serialize a BigInt' }],
+  ['async () => {', { ok: false, error: "Unexpected token ')'" }],
+  ['{}', { ok: false, error: 'op body must evaluate to an async function expression' }],
+] as const)('%s', async ([body, envelope]) => {
+  expect(await run(new VmOpExecutor(), body)).toEqual(envelope);
+});
+
+test('the context that was made first makes room for a new one', async () => {
+  const executor = new VmOpExecutor({ maxCached: 2 });
+  const counting = (name: string) => `async () => (globalThis.${name} = (globalThis.${name} ?? 0) + 1)`;
+  const counts = [];
+  for (const name of ['a', 'b', 'a', 'c', 'b', 'a']) counts.push(await run(executor, counting(name)));
+  expect(counts.map(envelope => envelope.ok && envelope.value)).toEqual([1, 1, 2, 1, 2, 1]);
+});
