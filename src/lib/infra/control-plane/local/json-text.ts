@@ -53,7 +53,7 @@ export function readEnvelope(text: Json): OpEnvelope {
     const { error, code, expected } = envelope;
     return {
       ok: false,
-      error: String(error),
+      error: typeof error === 'string' ? error : '',
       ...(typeof code === 'string' && { code }),
       ...(expected === true && { expected }),
     };
