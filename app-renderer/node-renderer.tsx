@@ -45,14 +45,15 @@ interface NodeRendererProps {
 const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererProps): ReactNode {
   const { locale, defaultLocale, tagged, runActions } = usePageScope();
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
-  const tools = useMemo(() => toolsIn(evalCtx, runActions), [evalCtx, runActions]);
   if (node.showIf && !evaluate(node.showIf, evalCtx)) return null;
   const Renderer = findRenderer(node.type);
   if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
+  const drawn = <Renderer node={localized} {...toolsIn(evalCtx, runActions)} />;
+  if (!tagged || !node.id) return drawn;
   return (
     <>
-      {tagged && node.id && <NodeProbe id={node.id} type={node.type} />}
-      <Renderer node={localized} {...tools} />
+      <NodeProbe id={node.id} type={node.type} />
+      {drawn}
     </>
   );
 });

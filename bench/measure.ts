@@ -26,7 +26,10 @@ export const medianMs = (run: () => unknown, rounds?: Rounds): Promise<number> =
 export const medianRatio = (run: () => unknown, base: () => unknown, rounds?: Rounds): Promise<number> =>
   medianOf(async () => (await durationMs(run, rounds)) / (await durationMs(base, rounds)), rounds);
 
-async function medianOf(measure: () => Promise<number>, { rounds = 30, warmUp = 5 }: Rounds = {}): Promise<number> {
+export async function medianOf(
+  measure: () => Promise<number>,
+  { rounds = 30, warmUp = 5 }: Rounds = {},
+): Promise<number> {
   const results: number[] = [];
   for (let round = -warmUp; round < rounds; round++) {
     const result = await measure();

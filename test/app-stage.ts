@@ -20,6 +20,8 @@ export interface AppStage extends TestPage {
   /** The state of the session shown. */
   state(): Promise<SessionState>;
   setState(path: string, value: unknown): Promise<void>;
+  /** Writes what the page shows, and tells how many milliseconds pass until it is drawn and laid out again. */
+  timeWrite(path: string, value: unknown): Promise<number>;
   /** What the host of the apps has heard. */
   heard(): Promise<typeof AppPage.heard>;
   /** Sends the app a command, as the host does when a person chooses it. */
@@ -76,6 +78,21 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
         path,
         value,
       ] as const),
+    timeWrite: (path, value) =>
+      page.evaluate(
+        async ([id, path, value]) => {
+          const before = document.body.textContent;
+          const start = performance.now();
+          window.tested.storeOf(id)?.setState(path, value);
+          // React draws in a microtask that it has asked for by now.
+          await new Promise<void>(queueMicrotask);
+          document.body.getBoundingClientRect();
+          const duration = performance.now() - start;
+          if (document.body.textContent === before) throw new Error('nothing was drawn again');
+          return duration;
+        },
+        [sessionId(), path, value] as const,
+      ),
     heard: () => page.evaluate(() => window.tested.heard),
     sendCommand: commandId => page.evaluate(id => window.tested.sendCommand(id), commandId),
   };

@@ -1,0 +1,73 @@
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { openAppStage } from '#test/app-stage.ts';
+import { type Bench, medianOf } from './measure.ts';
+
+/** Ten nodes as a page of records has them, with six expressions. A write to `name` changes what two of them show. */
+const record = (n: number): ComponentNode => ({
+  type: 'Card',
+  title: `Record ${n} of {{ state.total }}`,
+  children: [
+    { type: 'Text', content: '{{ state.name }} has {{ state.total - 1 }} more' },
+    { type: 'Stat', label: 'Letters', value: '{{ state.name.length }}' },
+    {
+      type: 'Row',
+      fit: 'content',
+      children: [
+        { type: 'Button', label: 'Open', disabled: `state.total < ${n}` },
+        { type: 'Button', label: 'Remove', variant: 'secondary' },
+      ],
+    },
+    { type: 'Text', content: 'The last one', showIf: `state.total == ${n}` },
+    { type: 'Checkbox', label: 'Done', bindTo: `done.${n}` },
+    { type: 'Select', label: 'Kind', options: ['A', 'B'], bindTo: `kinds.${n}` },
+    { type: 'Icon', name: 'star' },
+  ],
+});
+
+const field = { type: 'TextInput', label: 'Name', bindTo: 'name' };
+const LONGEST_FRAME = 'longestFrame';
+
+const bench: Bench = async () => {
+  const stage = await openAppStage();
+  try {
+    const { page } = stage;
+    await page.setViewportSize({ width: 1400, height: 900 });
+    const records = Array.from({ length: 50 }, (_, n) => record(n));
+    await stage.showNodes([field, { type: 'Grid', columns: 4, children: records }], { name: '', total: 50 });
+    await page.getByText('Record 49').waitFor();
+
+    let writes = 0;
+    const redraw = await medianOf(() => stage.timeWrite('name', `Ann ${writes++}`), { rounds: 100, warmUp: 50 });
+
+    const longestFrame = await medianOf(
+      async () => {
+        await page.evaluate(name => {
+          let last = performance.now();
+          const record = { longest: 0, on: true };
+          Object.assign(window, { [name]: record });
+          requestAnimationFrame(function onFrame(now) {
+            record.longest = Math.max(record.longest, now - last);
+            last = now;
+            if (record.on) requestAnimationFrame(onFrame);
+          });
+        }, LONGEST_FRAME);
+        await page.getByLabel('Name', { exact: true }).pressSequentially('hello world', { delay: 20 });
+        return page.evaluate(name => {
+          const record = (window as unknown as Record<string, { longest: number; on: boolean }>)[name];
+          if (!record) throw new Error('no frames');
+          record.on = false;
+          return record.longest;
+        }, LONGEST_FRAME);
+      },
+      { rounds: 7, warmUp: 2 },
+    );
+    return [
+      { name: 'redraw 500 nodes with 300 expressions', measured: redraw, limit: 16, unit: 'ms' },
+      { name: 'longest frame while typing there', measured: longestFrame, limit: 50, unit: 'ms' },
+    ];
+  } finally {
+    await stage.close();
+  }
+};
+
+export default bench;
