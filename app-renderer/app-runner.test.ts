@@ -5,8 +5,14 @@ import { type AppStage, openAppStage } from '#test/app-stage.ts';
 
 let stage: AppStage;
 const calls: string[] = [];
+let slow = Promise.withResolvers<void>();
 beforeAll(async () => {
-  stage = await openAppStage({ runOperation: ({ operation, origin }) => void calls.push(`${operation} (${origin})`) });
+  stage = await openAppStage({
+    async runOperation({ operation, origin }) {
+      calls.push(`${operation} (${origin})`);
+      if (operation === 'slow') await slow.promise;
+    },
+  });
 });
 afterAll(() => stage.close());
 beforeEach(() => {
@@ -107,4 +113,84 @@ test('the desktop hears of changes, and commands run what the app declares', asy
     [[{ ...item, enabled: true }], '1'],
     [[{ ...item, enabled: false }], '2'],
   ]);
+});
+
+test('an app speaks the language of the host where it can', async () => {
+  const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
+  const home = { type: 'Page' as const, children: [{ type: 'Text', content: { en: 'Hello', ja: 'こんにちは' } }] };
+  for (const [uiLocale, text] of [
+    ['ja', 'こんにちは'],
+    ['zh-Hans', 'Hello'],
+  ] as const) {
+    await stage.show({ meta: { id: 'app', name: 'App', i18n }, pages: { home } }, { uiLocale });
+    await expect.poll(shown).toBe(text);
+  }
+});
+
+test('what this host cannot draw says so around what it can', async () => {
+  const child = { type: 'Text', content: 'inside' };
+  const unknown = { type: '__unknown', originalType: 'Hologram', children: [child] };
+  await stage.showNodes([
+    { ...unknown, reason: 'type' },
+    { ...unknown, reason: 'props', children: [] },
+  ]);
+  const needs = 'Needs a newer version of Kivo Rarezaz';
+  await expect
+    .poll(() => stage.page.getByRole('note').allTextContents())
+    .toEqual([
+      `${needs}This part of the app uses a component (Hologram) this version can't display yet. Update the app to see it.`,
+      `${needs}This part of the app (Hologram) uses settings this version can't display yet. Update the app to see it.`,
+    ]);
+  expect(await shown()).toBe('inside');
+});
+
+test('the host has its place around the page', async () => {
+  await stage.page.setViewportSize({ width: 1000, height: 600 });
+  const lines = Array.from({ length: 40 }, (_, n) => ({ type: 'Text', content: `${n}` }));
+  const pages = { home: { type: 'Page' as const, children: lines } };
+  await stage.show(
+    { pages },
+    { hostChrome: { toolbarLeading: 'Sessions', toolbarTrailing: 'Agents', inspector: 'Activity' } },
+  );
+  const box = (selector: string) => stage.page.locator(selector).boundingBox();
+  expect(await box('[data-kivo-host-strip]')).toEqual({ x: 0, y: 0, width: 1000, height: 38 });
+  expect(await box('aside')).toEqual({ x: 700, y: 38, width: 300, height: 562 });
+  expect(await stage.page.textContent('aside')).toBe('Agent activityActivity');
+  await stage.show({ pages }, { hostChrome: { statusTrailing: 'Idle' } });
+  expect(await stage.page.locator('[data-kivo-host-strip], aside').count()).toBe(0);
+});
+
+test('a preview of the Builder tells which node an element belongs to', async () => {
+  const children = [
+    { type: 'Text', id: 'a', content: 'A' },
+    { type: 'Text', id: 'hidden', content: 'B', showIf: 'false' },
+    { type: 'Section', id: 'c', children: [{ type: 'Text', content: 'D' }] },
+  ];
+  const pages = { home: { type: 'Page' as const, children } };
+  const tagged = () =>
+    stage.page
+      .locator('[data-kivo-node-id]')
+      .evaluateAll(found =>
+        found.map(
+          each =>
+            `${each.tagName} ${each.getAttribute('data-kivo-node-id')} ${each.getAttribute('data-kivo-node-type')}`,
+        ),
+      );
+  await stage.show({ pages }, { mode: 'builder-preview' });
+  await expect.poll(tagged).toEqual(['P a Text', 'SECTION c Section']);
+  await stage.show({ pages });
+  await expect.poll(tagged).toEqual([]);
+});
+
+test('a first operation that takes its time says that the app is starting, where the host has a place for it', async () => {
+  await stage.page.evaluate(() =>
+    document.body.append(Object.assign(document.createElement('div'), { id: 'app-boot-status-slot' })),
+  );
+  const slot = () => stage.page.textContent('#app-boot-status-slot');
+  slow = Promise.withResolvers();
+  await stage.show({ pages: { home: page('home', call('slow')) } });
+  expect(await slot()).toBe('');
+  await expect.poll(slot).toBe('Starting the app…');
+  slow.resolve();
+  await expect.poll(slot).toBe('');
 });
