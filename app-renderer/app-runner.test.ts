@@ -160,6 +160,16 @@ test('the host has its place around the page', async () => {
   expect(await stage.page.locator('[data-kivo-host-strip], aside').count()).toBe(0);
 });
 
+test.each([
+  ['web', 'html'],
+  ['rarezaz', '.app-theme-scope'],
+] as const)('a long page of an app for the target %s scrolls in %s', async (target, scroller) => {
+  const lines = Array.from({ length: 40 }, (_, n) => ({ type: 'Text', content: `${n}` }));
+  await stage.show({ meta: { id: 'app', name: 'App', target }, pages: { home: { type: 'Page', children: lines } } });
+  await stage.page.getByText('39').scrollIntoViewIfNeeded();
+  expect(await stage.page.locator(scroller).evaluate(element => element.scrollTop)).toBeGreaterThan(0);
+});
+
 test('a preview of the Builder tells which node an element belongs to', async () => {
   const children = [
     { type: 'Text', id: 'a', content: 'A' },

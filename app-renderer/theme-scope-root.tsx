@@ -6,7 +6,7 @@ import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
 interface ThemeScopeRootProps {
   readonly meta: Pick<AppMeta, 'theme' | 'target' | 'rarezaz'>;
   readonly variant: ThemeScopeVariant;
-  /** Exactly as tall as its container, whose content then scrolls inside. Desktop apps always are. */
+  /** As tall as its container and no taller: the content scrolls inside. Desktop apps always do so. */
   readonly fills?: boolean | undefined;
   readonly children: ReactNode;
 }
@@ -18,7 +18,7 @@ export function ThemeScopeRoot({ meta, variant, fills = false, children }: Theme
     <div
       {...attributes}
       style={style}
-      className={`app-theme-scope flex flex-col bg-background text-foreground ${fills || rarezaz ? 'h-full' : 'min-h-full'}`}
+      className={`app-theme-scope flex flex-col bg-background text-foreground ${fills || rarezaz ? 'h-full overflow-y-auto' : 'min-h-full'}`}
     >
       {bodyFont && <FontStylesheets {...bodyFont} />}
       {displayFont && <FontStylesheets {...displayFont} />}
