@@ -1,14 +1,19 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
 import { hexToHslTriplet } from './accent-color.ts';
 import { LauncherScreen } from './launcher-screen.tsx';
 import { screenFor } from './routes.ts';
-import { AppRunView } from './run/app-run-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
-import { useHashRoute } from './use-hash-route.ts';
+import { currentRoute, useHashRoute } from './use-hash-route.ts';
 import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
+
+// All that draws apps is far larger than the rest, and the launchpad needs nothing of it.
+const loadRunView = () => import('./run/app-run-view.tsx');
+const AppRunView = lazy(async () => ({ default: (await loadRunView()).AppRunView }));
+// An app's window asks for it before it knows anything else.
+if (screenFor(currentRoute()).kind === 'app') void loadRunView();
 
 /** The one root of every window: its route decides the screen. */
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
@@ -49,14 +54,16 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
       <DialogHost>
         <UpgradeBanner degradedCount={0} {...upgrade} />
         {screen.kind === 'app' ? (
-          <AppRunView
-            key={screen.key}
-            appId={screen.appId}
-            sessionId={screen.sessionId}
-            isStandalone={isStandalone}
-            onBack={() => setRoute('/')}
-            setRoute={setRoute}
-          />
+          <Suspense>
+            <AppRunView
+              key={screen.key}
+              appId={screen.appId}
+              sessionId={screen.sessionId}
+              isStandalone={isStandalone}
+              onBack={() => setRoute('/')}
+              setRoute={setRoute}
+            />
+          </Suspense>
         ) : (
           <LauncherScreen
             host={host}

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 
-const route = (): string => location.hash.slice(1) || '/';
+export const currentRoute = (): string => location.hash.slice(1) || '/';
 
 function subscribe(onChange: () => void): () => void {
   window.addEventListener('hashchange', onChange);
@@ -15,6 +15,6 @@ const setRoute: SetRoute = route => {
 
 /** The window's route is the fragment of its address, whoever wrote it. */
 export const useHashRoute = (): readonly [route: string, setRoute: SetRoute] => [
-  useSyncExternalStore(subscribe, route),
+  useSyncExternalStore(subscribe, currentRoute),
   setRoute,
 ];

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { netFetch } from '#infra/net-fetch.ts';
 import { Addresses, type PageSource } from './browser/addresses.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
@@ -53,7 +52,6 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly appName: string;
   readonly appVersion: string;
   readonly systemVersion = systemVersion();
-  readonly locale = Intl.DateTimeFormat().resolvedOptions().locale;
   readonly preferredSystemLanguages = systemLanguages();
   readonly accentColor = null;
   isDarkMode = false;
@@ -90,6 +88,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     // A later start may hand its files over from another folder.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
     this.#addresses = new Addresses(options.pages);
+  }
+
+  get locale(): string {
+    return Intl.DateTimeFormat().resolvedOptions().locale;
   }
 
   getPath(name: PathName): string {
@@ -256,7 +258,9 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.#addresses.responseHeaders = hook;
   }
 
-  netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+  async netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    // The browser starts before all that this brings along is loaded.
+    const { netFetch } = await import('#infra/net-fetch.ts');
     return netFetch(input, init);
   }
 
