@@ -9,7 +9,8 @@ export function isPlainRecord(value: unknown): value is Record<string, unknown> 
 export function ownField<T>(record: Readonly<Record<string, T>> | null | undefined, name: string): T | undefined;
 export function ownField(record: object, name: string): unknown;
 export function ownField(record: object | null | undefined, name: string): unknown {
-  return record && Object.hasOwn(record, name) ? (record as Record<string, unknown>)[name] : undefined;
+  if (record === undefined || record === null || !Object.hasOwn(record, name)) return undefined;
+  return (record as Record<string, unknown>)[name];
 }
 
 /** The value at a chain of fields of an unchecked value; undefined as soon as a step is no record. */

@@ -31,6 +31,7 @@ const cases: [source: string, value: unknown][] = [
   ["[state.list[0], state.list['1'], state.list[[2]], state.list['length']]", [3, 1, 2, 3]],
   ["[state.list[1.5], state.list['01'], state.list[-1], state.list['first']]", [none, none, none, none]],
   ["['abc'[1], 'abc'[3], 5[0]]", ['b', none, none]],
+  ["[''.length, ''['length'], ''.length == 0]", [0, 0, true]],
   ["[collection.todos.count(), collection['todos'].length, collection.other]", [3, 3, []]],
   ['[collection, 1] | json', JSON.stringify([{ todos: rows }, 1])],
   ['{a: 1, b: 2, a: 3} | json', '{"a":3,"b":2}'],
