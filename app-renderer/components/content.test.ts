@@ -32,7 +32,7 @@ test('links and pictures in a text lead to the files of the app, to web pages, o
     ['https://x.test/', '_blank', 'noreferrer'],
     ['/api/apps/app/asset/Q3%20report.pdf?filename=q3.pdf'],
     ['asset:gone'],
-    [],
+    ['#'],
     ['/api/apps/app/asset/logo.png'],
     ['#there'],
   ]);

@@ -56,19 +56,21 @@ interface MarkdownAnchorProps extends ComponentProps<'a'>, ExtraProps {
 }
 
 /** A link. Web pages open in a window of their own; the page itself never leaves for another address. */
-export function MarkdownAnchor({ node: _, href = '#', address = href, ...props }: MarkdownAnchorProps): ReactNode {
-  const outside = isHttpUrl(href) && { target: '_blank', rel: 'noreferrer' };
+export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnchorProps): ReactNode {
+  // An unsafe target arrives empty, and would load the page again.
+  const to = href || '#';
+  const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
   // The fragment of the address belongs to the host, which would show another screen for a new one.
   const followAnchor = (event: MouseEvent) => {
-    if (!href.startsWith('#')) return;
+    if (!to.startsWith('#')) return;
     event.preventDefault();
-    scrollToAnchor(href);
+    scrollToAnchor(to);
   };
   return (
     <a
       {...props}
       {...outside}
-      href={address}
+      href={address || to}
       onClick={followAnchor}
       className="font-medium text-primary underline underline-offset-2 hover:opacity-80"
     />
