@@ -6,7 +6,7 @@ import type { CaughtError } from '#platform/ui-kit/error-boundary.tsx';
 export function AppCrash({ error, resetError }: CaughtError): ReactNode {
   const t = useTranslations('appRunner.errorBoundary');
   return (
-    <div role="alert" className="flex max-w-2xl flex-col items-start gap-3 p-6 text-sm">
+    <div role="alert" className="flex max-w-2xl flex-col items-start gap-3 p-6 text-shell-fg text-sm">
       <h1 className="font-semibold text-base">{t('title')}</h1>
       <p>{t('description')}</p>
       <pre className="max-h-48 max-w-full self-stretch overflow-auto whitespace-pre-wrap rounded-md border p-3 text-xs">

@@ -98,7 +98,8 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   const isDesktopApp = target === 'rarezaz';
 
   return (
-    <ErrorBoundary fallback={caught => <AppCrash {...caught} />}>
+    // The key parts what the components of one session remember from those of the next.
+    <ErrorBoundary key={sessionId} fallback={caught => <AppCrash {...caught} />}>
       <RuntimeProvider
         appId={appId}
         sessionId={sessionId}
