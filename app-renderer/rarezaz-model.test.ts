@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ActionList } from '#platform/dsl/actions.ts';
 import type { AppRarezaz } from '#platform/dsl/rarezaz.ts';
-import { buildRarezazModel, resolveSessionsMode } from './rarezaz-model.ts';
+import { buildRarezazModel } from './rarezaz-model.ts';
 
 const go = (to: string): ActionList => [{ type: 'navigate', to }];
 
@@ -120,11 +120,3 @@ test.each([
 });
 
 test('a badge that fails is none', () => expect(build({ dockBadge: 'x' }).dockBadge).toBe(''));
-
-test.each([
-  [{ sessions: 'documents' as const }, 'single' as const, 'documents'],
-  [undefined, 'single' as const, 'hidden'],
-  [{}, undefined, 'switcher'],
-])('the sessions of %j with the mode %s', (declared, mode, expected) => {
-  expect(resolveSessionsMode(declared, mode)).toBe(expected);
-});

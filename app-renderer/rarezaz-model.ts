@@ -1,7 +1,6 @@
 import type { ActionList } from '#platform/dsl/actions.ts';
 import type { LocalizableString } from '#platform/dsl/localizable.ts';
-import type { AppRarezaz, RarezazMenuItem, RarezazSessionMode, RarezazTray } from '#platform/dsl/rarezaz.ts';
-import type { SessionBlock } from '#platform/dsl/session.ts';
+import type { AppRarezaz, RarezazMenuItem, RarezazTray } from '#platform/dsl/rarezaz.ts';
 import {
   dockBadgeCount,
   type HostMenuItem,
@@ -95,12 +94,4 @@ function attempt(read: () => unknown): unknown {
   } catch {
     return undefined;
   }
-}
-
-/** How the host offers the sessions of an app. */
-export function resolveSessionsMode(
-  declared: AppRarezaz | undefined,
-  sessionMode: SessionBlock['mode'],
-): RarezazSessionMode {
-  return declared?.sessions ?? (sessionMode === 'single' ? 'hidden' : 'switcher');
 }
