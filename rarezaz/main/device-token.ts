@@ -21,7 +21,7 @@ export class DeviceTokenStore {
 
   /** Also takes over the file in which earlier hosts kept the token as plain text. */
   async load(): Promise<string | undefined> {
-    await rm(join(this.#userData, 'device-token.bin'), { force: true });
+    await discard(join(this.#userData, 'device-token.bin'));
     const kept = (await this.#attempt(store => store.get(this.#entry)))?.trim() || undefined;
     const left = await readFile(this.#plainFile, 'utf8').then(
       text => text.trim(),
@@ -29,7 +29,7 @@ export class DeviceTokenStore {
     );
     if (left === undefined) return kept;
     const isOnlyCopy = left !== '' && kept === undefined;
-    if (!isOnlyCopy || (await this.#keep(left))) await this.#removePlainFile();
+    if (!isOnlyCopy || (await this.#keep(left))) await discard(this.#plainFile);
     return kept ?? (left || undefined);
   }
 
@@ -39,16 +39,12 @@ export class DeviceTokenStore {
       if (token === undefined) await this.#attempt(store => store.delete(this.#entry));
       else await this.#keep(token);
       // An old token left there would come back with the next start.
-      await this.#removePlainFile();
+      await discard(this.#plainFile);
     });
   }
 
   get #plainFile(): string {
     return join(this.#userData, 'device-token');
-  }
-
-  #removePlainFile(): Promise<void> {
-    return rm(this.#plainFile, { force: true });
   }
 
   async #keep(token: string): Promise<boolean> {
@@ -65,4 +61,9 @@ export class DeviceTokenStore {
       return undefined;
     }
   }
+}
+
+/** A file that can't be deleted must not keep the host from starting. */
+async function discard(path: string): Promise<void> {
+  await rm(path, { force: true }).catch(error => console.warn('[cloud] an old token file stays:', error));
 }

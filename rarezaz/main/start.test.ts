@@ -166,8 +166,8 @@ test('the apps are compared with the service at the start', async () => {
   await call(first, 'apps.installSpec', { spec: notes() });
   await call(first, 'apps.installSpec', { spec: notes('other') });
   await quit(first);
-  service.addApp(notes() as never, { isPublished: true });
-  service.addApp(notes('other') as never).isRevoked = true;
+  service.addApp(notes(), { isPublished: true });
+  service.addApp(notes('other')).isRevoked = true;
 
   const shell = await start();
   await vi.waitFor(async () =>
@@ -184,4 +184,42 @@ test('the apps are compared with the service at the start', async () => {
     event: 'host:upgrade-required',
     payload: { minHostVersion: '99.0.0' },
   });
+});
+
+test("an agent in the service works with this device's data, and its page sees only the talk", async () => {
+  const shell = await start(`kivo://auth/${service.issueToken()}`);
+  const operations = {
+    count: {
+      description: 'Counts',
+      effect: 'read',
+      body: 'async (params, ctx) => (await ctx.db.query(params)).length',
+    },
+  };
+  const spec = { ...notes(), data: { collections: { notes: { schema: { text: 'string' } } } }, operations };
+  await call(shell, 'apps.installSpec', { spec });
+  const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
+  const turn = { appId: 'notes/1', sessionId: session.id, agentName: 'guide' };
+  service.agentScript = async function* () {
+    yield { type: 'device-tool-call', callId: 'a', operation: 'count', params: { collection: 'notes' } };
+    yield { type: 'device-tool-call', callId: 'b', operation: 'platform.db.insert', params: {} };
+    yield { type: 'session-renamed', name: 'Counting' };
+    yield { type: 'done' };
+  };
+
+  const { id } = await call(shell, 'stream.start', { kind: 'agent-invoke', req: { ...turn, prompt: 'Count' } });
+  const frames = () => shell.opened[0]?.page.received.filter(({ event }) => event === 'stream:frame');
+  await vi.waitFor(() => expect(frames()?.at(-1)?.payload).toEqual({ id, kind: 'end' }));
+  expect(frames()?.map(({ payload }) => payload)).toMatchObject([
+    { id, item: { ev: { type: 'session-renamed' } } },
+    { id, item: { ev: { type: 'done' } } },
+    { id, kind: 'end' },
+  ]);
+  expect(await call(shell, 'sessions.list', { appId: 'notes/1' })).toMatchObject([{ name: 'Counting' }]);
+  await vi.waitFor(() => expect(service.toolAnswers).toHaveLength(2));
+  expect(service.toolAnswers).toEqual(
+    expect.arrayContaining([
+      { ...turn, callId: 'a', ok: true, value: 0 },
+      { ...turn, callId: 'b', ok: false, error: expect.any(String), code: 'agent_tool_not_allowed' },
+    ]),
+  );
 });

@@ -139,7 +139,8 @@ export class CloudService {
     this.#tokens.delete(token);
   }
 
-  addApp(spec: ServiceApp['spec'], { owner = this.addUser('ada'), isPublished = false } = {}): ServiceApp {
+  addApp(document: object, { owner = this.addUser('ada'), isPublished = false } = {}): ServiceApp {
+    const spec = document as ServiceApp['spec'];
     const app: ServiceApp = {
       id: spec.meta.id,
       ownerId: owner.id,
