@@ -4,6 +4,7 @@ import { AgentSchema } from './agents.ts';
 import { AppMetaSchema } from './app-meta.ts';
 import { type NodeOf, PageSchema } from './components/catalog.ts';
 import { DataSchema } from './data.ts';
+import { overnestedField } from './nesting.ts';
 import { AppOperationSpecSchema } from './operations.ts';
 import { ScheduleSchema } from './schedules.ts';
 import { SessionSchema } from './session.ts';
@@ -37,14 +38,22 @@ export type AppSpec = z.infer<typeof Envelope>;
 
 export type SpecParseResult = { success: true; data: AppSpec } | { success: false; error: SpecValidationError };
 
+const refused = (issues: readonly z.core.$ZodIssue[]): SpecParseResult => ({
+  success: false,
+  error: new SpecValidationError(issues),
+});
+
 /** Validates a whole document. The parsed one holds only what is declared, defaults included. */
 export const AppSpecSchema = {
   /** The schema of each top-level field, in order. */
   fields: Envelope.shape,
 
   safeParse(value: unknown): SpecParseResult {
+    const overnested = overnestedField(value);
+    if (overnested !== undefined)
+      return refused([{ code: 'custom', path: [overnested], message: 'Nested too deeply' }]);
     const result = Envelope.safeParse(value);
-    return result.success ? result : { success: false, error: new SpecValidationError(result.error.issues) };
+    return result.success ? result : refused(result.error.issues);
   },
 
   /** Throws a `SpecValidationError`. */

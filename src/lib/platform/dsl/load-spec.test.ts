@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
+import { checkSpecAgainstHost } from './compatibility.ts';
 import {
   type DegradedEntry,
   loadSpecEnvelope,
@@ -111,6 +112,25 @@ test.each<[string, object, string]>([
   expect(() => loadSpecEnvelope(document)).toThrow(
     expect.objectContaining({ name: 'SpecValidationError', issues: expect.arrayContaining([issue]) }),
   );
+});
+
+describe('a document that nests without end', () => {
+  const LEVELS = 50_000;
+  const nested = (open: string, close: string) => JSON.parse(`${open.repeat(LEVELS)}[]${close.repeat(LEVELS)}`);
+  test.each<[field: string, document: object]>([
+    ['pages', app([nested('{"type":"Column","children":[', ']}')])],
+    ['pages', app([nested('{"type":"Hologram","children":[', ']}')])],
+    ['meta', app([], { meta: { id: 'a', name: 'A', rarezaz: { tray: { menu: nested('[{"items":', '}]') } } } })],
+    ['session', app([], { session: { initialState: { a: nested('[', ']') } } })],
+  ])('is refused for its %s', (field, document) => {
+    const refusal = expect.objectContaining({
+      name: 'SpecValidationError',
+      issues: [{ path: [field], message: 'Nested too deeply' }],
+    });
+    expect(() => parseStoredAppSpec(document)).toThrow(refusal);
+    expect(() => loadSpecEnvelope(document)).toThrow(refusal);
+    expect(checkSpecAgainstHost(document).report.ok).toBe(true);
+  });
 });
 
 test('a session block inside a page moves to the top, unless one is there', () => {

@@ -1,5 +1,6 @@
 // Visits every component node and every action of a document that nobody has validated yet. Whatever has not the
 // expected form is passed over in silence: those who walk validate afterwards.
+import { overnestedField } from './nesting.ts';
 import { fieldAt, isPlainRecord } from './records.ts';
 import { envelopeActionSlots, type SlotPath, slotsFor } from './slots.ts';
 
@@ -54,8 +55,9 @@ export function eachAtPath(value: unknown, path: SlotPath, visit: VisitPlace): v
   }
 }
 
+/** Visits nothing in a document that nests too deeply: validation refuses it. */
 export function walkRawSpec(spec: unknown, visitors: SpecVisitors): void {
-  if (!isPlainRecord(spec)) return;
+  if (!isPlainRecord(spec) || overnestedField(spec) !== undefined) return;
   const pages = fieldAt(spec, 'pages');
   if (isPlainRecord(pages)) {
     for (const [key, page] of Object.entries(pages)) walkNode(pages, key, page, `pages.${key}`, visitors);
