@@ -33,7 +33,7 @@ export const markdownElements: Components = {
   del: styled('del', 'line-through opacity-70'),
   ul: styled('ul', `list-disc ${LIST}`),
   ol: styled('ol', `list-decimal ${LIST}`),
-  li: styled('li', 'leading-relaxed [&>ol]:my-1.5 [&>p]:my-0 [&>ul]:my-1.5'),
+  li: styled('li', 'leading-relaxed [&.task-list-item]:list-none [&>ol]:my-1.5 [&>p]:my-0 [&>ul]:my-1.5'),
   blockquote: styled('blockquote', 'my-4 border-border border-l-[3px] pl-4 text-muted-foreground italic [&>p]:my-1.5'),
   hr: styled('hr', 'my-6 border-border'),
   code: styled('code', 'rounded bg-muted px-1.5 py-0.5 font-mono text-[0.85em] text-foreground'),
