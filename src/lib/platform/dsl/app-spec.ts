@@ -50,8 +50,9 @@ export const AppSpecSchema = {
 
   safeParse(value: unknown): SpecParseResult {
     const overnested = overnestedField(value);
-    if (overnested !== undefined)
+    if (overnested !== undefined) {
       return refused([{ code: 'custom', path: [overnested], message: 'Nested too deeply' }]);
+    }
     const result = Envelope.safeParse(value);
     return result.success ? result : refused(result.error.issues);
   },

@@ -17,6 +17,9 @@ type Compile = (node: ExprNode) => Run;
 /** Long chains of operators nest their trees to the left; deeper ones would exhaust the stack of the process. */
 const MAX_DEPTH = 1000;
 
+/** Writing a number or a date in the form of a language takes as long as this many elements of a list. */
+const FILTER_WORK = 10;
+
 /** Turns a syntax tree into nested functions, so that evaluation walks no tree. Errors in a tree raise when it runs. */
 export function compile(node: ExprNode, depth = 0): Run {
   if (depth === MAX_DEPTH) throw new ExpressionError('Expression is nested too deeply');
@@ -56,7 +59,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     const value = inner(left);
     const apply = FILTERS.get(filter);
     return (context, self) => {
-      const input = value(context, self);
+      const input = spend(value(context, self), FILTER_WORK);
       if (apply === undefined) throw new ExpressionError(`Unknown filter '${filter}'`);
       return spend(apply(input));
     };
@@ -88,7 +91,7 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
   '<=': binary(COMPARISONS['<=']),
   '>': binary(COMPARISONS['>']),
   '>=': binary(COMPARISONS['>=']),
-  '+': binary((left, right) => spend(add(left, right))),
+  '+': binary(add),
   '-': binary((left, right) => toNumber(left) - toNumber(right)),
   '*': binary((left, right) => toNumber(left) * toNumber(right)),
   '/': binary((left, right) => toNumber(left) / toNumber(right)),

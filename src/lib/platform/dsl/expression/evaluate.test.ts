@@ -137,11 +137,19 @@ test('only errors of the expression are swallowed', () => {
 });
 
 test('nested projections cannot fill the memory, joins of thousands of rows work', () => {
-  expect(evaluate('range(2000).map(range(2000).filter(this.value == 5).count).last', context)).toBe(1);
+  expect(evaluate('range(1500).map(range(1500).filter(this.value == 5).count).last', context)).toBe(1);
   expect(evaluate('range(9999).map(range(9999).map(range(9999)))', context)).toBe(none);
   expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression goes through too many elements$/)]]);
 });
+
+test.each(['state.long + state.long', "[state.long, state.long] + ''", 'state.long | upper'])(
+  '%s makes no text beyond what the engine holds',
+  source => {
+    expect(evaluate(source, { state: { long: 'ß'.repeat(2 ** 28) }, collection: {} })).toBe(none);
+    expect(warn).toHaveBeenCalledTimes(1);
+  },
+);
 
 test.each([
   ['parentheses', '('.repeat(1e5)],

@@ -18,7 +18,7 @@ export function toText(value: unknown): string {
 function listText(list: readonly unknown[], depth: number): string {
   if (depth === MAX_LIST_DEPTH) return '';
   return spend(list)
-    .map(item => (Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
+    .map(item => spend(Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
     .join(',');
 }
 
@@ -43,9 +43,14 @@ export function readKey(value: unknown, key: string): unknown {
 /** Adds two values: texts and lists are joined, everything else is summed. */
 export function add(left: unknown, right: unknown): unknown {
   if (typeof left === 'number' && typeof right === 'number') return left + right;
-  if (typeof left === 'string' || typeof right === 'string') return toDisplayText(left) + toDisplayText(right);
-  if (isObject(left) || isObject(right)) return toText(left) + toText(right);
+  if (typeof left === 'string' || typeof right === 'string') return join(toDisplayText(left), toDisplayText(right));
+  if (isObject(left) || isObject(right)) return join(toText(left), toText(right));
   return toNumber(left) + toNumber(right);
+}
+
+/** Counts the texts before they become one: the engine fails on a text beyond its greatest length. */
+function join(left: string, right: string): string {
+  return spend(left) + spend(right);
 }
 
 export type Comparison = '==' | '!=' | '<' | '<=' | '>' | '>=';
