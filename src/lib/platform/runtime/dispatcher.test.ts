@@ -50,6 +50,19 @@ test('each step sees what the steps before it wrote', async () => {
   expect(toasts()).toEqual(['info: Bob has 5', 'info: ']);
 });
 
+test('the scope of a chain that goes into the state stays there as it was', async () => {
+  const { store, run } = session(refused('never'));
+  await run(
+    { type: 'assign', target: 'x', value: 1 },
+    { type: 'state.set', target: 'kept', value: '{{ $ }}' },
+    { type: 'assign', target: 'self', value: '{{ $ }}' },
+    { type: 'assign', target: 'x', value: 2 },
+    { type: 'state.set', target: 'n', value: '{{ $.self.x + $.x }}' },
+  );
+  expect(store.getState().state).toMatchObject({ kept: { x: 1 }, n: 3 });
+  expect(JSON.stringify(store.getState().state.kept)).toBe('{"x":1}');
+});
+
 test('an operation call shows while it runs and refreshes the data after it', async () => {
   let finish: (reply: { result: unknown }) => void = () => {};
   const { store, run, invalidated } = session(() => new Promise(resolve => (finish = resolve)));

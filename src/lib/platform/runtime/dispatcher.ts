@@ -24,7 +24,8 @@ export async function dispatch(actions: ActionList | null | undefined, deps: Act
 }
 
 export function refreshedEvalCtx({ evalCtx, store }: ActionDeps, local: ChainScope): EvalContext {
-  return { ...evalCtx, state: store.getState().state, $: local, __phase: 'dispatch' };
+  // A copy, since `{{ $ }}` may go into the state, which later steps must not change behind the store's back.
+  return { ...evalCtx, state: store.getState().state, $: { ...local }, __phase: 'dispatch' };
 }
 
 /** Runs one action. True lets the chain go on. */
