@@ -33,8 +33,8 @@ export function agentFailureToast(
   return [known ? (t?.(known[0]) ?? known[1]) : `Agent error: ${error}`, 'error'];
 }
 
-/** The text for a turn whose outcome says that it failed. */
-export function outcomeErrorKey(errorCode: string | undefined): string {
-  const [key] = ownField(TEXTS, errorCode ?? '') ?? ['agentError'];
+/** The text for a turn whose outcome says that it failed. There is nothing left to wait for, also after a lost stream. */
+export function outcomeErrorKey(errorCode = ''): string {
+  const [key] = (errorCode !== 'agent_stream_lost' && ownField(TEXTS, errorCode)) || ['agentError'];
   return key;
 }

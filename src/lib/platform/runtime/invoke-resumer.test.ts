@@ -273,12 +273,17 @@ test.each([
   expect(readPendingInvokes(page.state()).length === 1).toBe(kept);
 });
 
-test('a failed turn drops the rest with the text of its code', async () => {
+test.each([
+  ['agent_request_budget', 'agentRequestBudget'],
+  ['agent_stream_lost', 'agentError'],
+  [undefined, 'agentError'],
+])('a turn that failed with %s drops the rest and says why', async (errorCode, text) => {
   const { transport, calls, record } = service();
-  record(undefined, { invokeId: 'r1', status: 'error', errorCode: 'agent_request_budget' });
-  const page = openPage(transport, waiting());
+  const id = `failed with ${errorCode}`;
+  record(undefined, { invokeId: id, status: 'error', errorCode });
+  const page = openPage(transport, waiting({ id }));
   await pass();
-  expect([page.toasts(), calls]).toEqual([['error: [agentRequestBudget]'], []]);
+  expect([page.toasts(), calls]).toEqual([[`error: [${text}]`], []]);
   expect(readPendingInvokes(page.state())).toEqual([]);
 });
 
