@@ -16,6 +16,7 @@ function operations() {
     if (operation === 'add') return rows.push(params);
     if (operation === 'count') return `${params.of}: ${rows.length}`;
     if (operation === 'platform.db.query' && params.collection === 'todos') return [...rows];
+    if (params.collection === 'odd') return 'no list';
     throw new Error(`no ${params.collection ?? operation}`);
   };
   return { invokeOperation, seen };
@@ -66,7 +67,9 @@ test('a chain sees the collections of its start and the queries of the moment', 
 test('every failure is reported in its phase, and the run goes on as far as it can', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const result = await executeAppBehavior({
-    spec: spec({ data: { collections: { todos, gone: todos }, queries: { bad: { operation: 'broken' } } } }),
+    spec: spec({
+      data: { collections: { todos, gone: todos, odd: todos }, queries: { bad: { operation: 'broken' } } },
+    }),
     ctx: { ...ctx, sessionId: 'sched-1' },
     invokeOperation: operations().invokeOperation,
     actions: [call('missing', { onError: 'silent' }), set('never', 'x')],
@@ -78,7 +81,12 @@ test('every failure is reported in its phase, and the run goes on as far as it c
     { phase: 'operation', opName: 'missing', message: 'no missing' },
     { phase: 'finalize', opName: 'platform.db.query', message: "final collection 'gone': no gone" },
   ]);
-  expect([Object.keys(result.finalCollections), result.toasts, result.finalState]).toEqual([['todos'], [], {}]);
+  expect([result.finalCollections, result.toasts, result.finalState]).toEqual([
+    { todos: [{ title: 'old' }], odd: [] },
+    [],
+    {},
+  ]);
+  expect(result.opTrace).toContainEqual(expect.objectContaining({ params: { collection: 'odd' }, result: 'no list' }));
 });
 
 test('without actions an app does what it does when it is first opened', async () => {

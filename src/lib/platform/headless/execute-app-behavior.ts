@@ -71,23 +71,21 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
   const context = { ...ctx, specOverride: spec };
   const invoke = (operation: string, params: Params) => options.invokeOperation(operation, params, context);
 
-  async function readRows(collection: string): Promise<readonly unknown[]> {
-    const rows = await invoke('platform.db.query', { collection });
-    return Array.isArray(rows) ? rows : [];
-  }
+  const readRows = (collection: string) => invoke('platform.db.query', { collection });
+  const fetcher = async (collection: string) => rowsOf(await readRows(collection));
 
   const store = createRuntimeStore({ state: initialState });
   const collectionNames = new Set(Object.keys(spec.data?.collections ?? {}));
   const querySpecs = spec.data?.queries ?? {};
-  const qm = createQueryManager(store, { appId, sessionId, querySpecs, fetcher: readRows, opFetcher: invoke });
+  const qm = createQueryManager(store, { appId, sessionId, querySpecs, fetcher, opFetcher: invoke });
 
   /** Reads every collection into the store. Answers those that could be read. */
   async function readCollections(phase: BehaviorError['phase'], what: string, mark: Params) {
     const read: AppBehaviorResult['finalCollections'] = {};
     const readOne = async (collection: string) => {
       try {
-        const count = (rows: readonly unknown[]) => `${rows.length} rows`;
-        const rows = await traced('platform.db.query', { collection, ...mark }, () => readRows(collection), count);
+        const params = { collection, ...mark };
+        const rows = rowsOf(await traced('platform.db.query', params, () => readRows(collection), countRows));
         store.getState().setQueryData(collection, rows);
         read[collection] = rows;
       } catch (error) {
@@ -152,6 +150,9 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
   const finalCollections = await readCollections('finalize', 'final collection', { phase: 'final' });
   return { finalState: store.getState().state, finalCollections, errors, opTrace, toasts, navIntents };
 }
+
+const rowsOf = (result: unknown): readonly unknown[] => (Array.isArray(result) ? result : []);
+const countRows = (result: unknown): unknown => (Array.isArray(result) ? `${result.length} rows` : result);
 
 /** Notes each call, how it ended and how long it took. `shown` is what stands for its result. */
 function createTrace() {
