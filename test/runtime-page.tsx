@@ -1,5 +1,5 @@
 // A small running app for tests in the browser: it shows the time through a query, and knows one key.
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { IntlProvider } from 'use-intl';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { PendingInvokeResumer } from '#platform/runtime/pending-invoke-resumer.tsx';
@@ -12,7 +12,13 @@ import type { SessionState } from '#platform/runtime/transport.ts';
 import { scriptedTransport } from './scripted-transport.ts';
 
 /** What happened on the page so far. */
-export const seen = { fetches: [] as unknown[], keys: 0, signals: new Set<AbortSignal>() };
+export const seen = {
+  fetches: [] as unknown[],
+  keys: 0,
+  signals: new Set<AbortSignal>(),
+  /** For each page taken down, whether its signal was aborted right after that. */
+  endings: [] as boolean[],
+};
 
 function newSession(state: SessionState = {}) {
   const store = createRuntimeStore({ state });
@@ -55,7 +61,9 @@ function Clock(): ReactNode {
 
 function Key(): ReactNode {
   const scheduler = useScheduler();
-  seen.signals.add(useActionDeps().signal);
+  const { signal } = useActionDeps();
+  seen.signals.add(signal);
+  useLayoutEffect(() => () => queueMicrotask(() => seen.endings.push(signal.aborted)), [signal]);
   useEffect(
     () =>
       scheduler.registerKey({

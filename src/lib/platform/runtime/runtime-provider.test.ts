@@ -72,6 +72,8 @@ test('the signal of a page ends with the page and with its session', async () =>
   expect(await signals()).toEqual([true, false]);
   await show(null);
   expect(await signals()).toEqual([true, true]);
+  // At once: the state is saved for the last time while the page goes, and whatever a chain writes later is lost.
+  expect(await opened.page.evaluate(() => tested.seen.endings.slice(-2))).toEqual([true, true]);
 });
 
 test('a page resumes what the last one left waiting, but a preview does not', async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import { browserRuntimeTransport } from './browser-transport.ts';
 import type { QueryManager } from './query-manager.ts';
@@ -62,8 +62,8 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   }, [store, usesNow]);
 
   useEffect(() => {
-    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-    if (mode !== 'static-preview' && timeZone) store.getState().setTimezone(timeZone);
+    const timeZone = mode === 'static-preview' ? undefined : systemTimeZone();
+    if (timeZone) store.getState().setTimezone(timeZone);
   }, [store, mode]);
 
   return (
@@ -77,11 +77,22 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   );
 }
 
+function systemTimeZone(): string | undefined {
+  try {
+    return Intl.DateTimeFormat().resolvedOptions().timeZone;
+  } catch {
+    // Browsers fail on a zone that they don't know. An app runs without one.
+    return undefined;
+  }
+}
+
 /** A signal that is aborted when the page goes, or goes over to another session. */
 function usePageSignal(store: RuntimeStore): AbortSignal {
   const [life, setLife] = useState(() => ({ store, controller: new AbortController() }));
   if (life.store !== store) setLife({ store, controller: new AbortController() });
-  useEffect(() => {
+  // A layout effect, since the state is saved for the last time in the very moment in which the page goes: a chain that
+  // took the page for alive after that would write its results where nobody saves them.
+  useLayoutEffect(() => {
     // React may put up again the very page that it took down.
     if (life.controller.signal.aborted) setLife({ ...life, controller: new AbortController() });
     return () => life.controller.abort();
