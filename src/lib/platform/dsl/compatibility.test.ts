@@ -4,7 +4,7 @@ import { checkSpecAgainstHost, computeHostCapabilities, hostCapabilities, isComp
 import { compareSemver } from './host-version.ts';
 import { hasRarezazPermission, permissionDeclarationHint } from './permissions.ts';
 import { rarezazSchemaPaths } from './rarezaz-paths.ts';
-import { computeSpecRequirements } from './requirements.ts';
+import { computeSpecRequirements, type SpecRequirements } from './requirements.ts';
 import { RAREZAZ_FIELD_SINCE, sinceTable } from './since.ts';
 
 const page = (...children: unknown[]) => ({ version: '0.1', pages: { home: { type: 'Page', children } } });
@@ -183,6 +183,9 @@ test('given requirements stand for the document', () => {
   const check = checkSpecAgainstHost({ version: '9' }, requires);
   expect(check).toEqual({ requires, report: { ok: true, missing: [] }, minHostVersion: '1.0.0' });
   expect(check.requires).toBe(requires);
+
+  const incomplete = { envelope: '0.1', ops: ['platform.members.list'] } as unknown as SpecRequirements;
+  expect(checkSpecAgainstHost(null, incomplete)).toMatchObject({ report: { ok: true }, minHostVersion: '1.5.0' });
 });
 
 test.each([

@@ -109,9 +109,11 @@ export function minHostVersionFor(requires: SpecRequirements, table: SinceTable,
 
 /** Judges a document by its requirements, as given or else computed from it. */
 export function checkSpecAgainstHost(spec: unknown, requires = computeSpecRequirements(spec)): SpecHostCheck {
+  // A record that another version wrote may lack a list: it then needs nothing of that kind.
+  const complete = { ...computeSpecRequirements(null), ...requires };
   return {
     requires,
-    report: isCompatible(requires, hostCapabilities()),
-    minHostVersion: minHostVersionFor(requires, sinceTable(), CAPABILITY_BASELINE_HOST_VERSION),
+    report: isCompatible(complete, hostCapabilities()),
+    minHostVersion: minHostVersionFor(complete, sinceTable(), CAPABILITY_BASELINE_HOST_VERSION),
   };
 }
