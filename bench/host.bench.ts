@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { HostProbe } from './host-probe.ts';
 import type { Figure } from './measure.ts';
+import { openDisplay } from './virtual-display.ts';
 
 const ROUNDS = 5;
 const browser = process.env.KIVO_BROWSER ?? 'chromium';
@@ -16,34 +17,34 @@ export default async function bench(): Promise<Figure[]> {
   const bare: number[] = [];
   const host: number[] = [];
   let probe: HostProbe | undefined;
+  const display = await openDisplay();
+  const env = { ...process.env, DISPLAY: display.name };
   try {
-    // In turns, so that a busy moment of the machine meets both. The first start of either sets its folder up.
+    // The quickest start of each counts: what a busy machine adds is no part of it. The first sets the folder up.
     for (let round = 0; round <= ROUNDS; round++) {
-      bare.push(await firstPaintOfBareBrowser(join(folder, 'bare')));
+      bare.push(await firstPaintOfBareBrowser(join(folder, 'bare'), env));
       const start = Date.now();
-      probe = await probeHost(join(folder, 'host'));
+      probe = await probeHost(join(folder, 'host'), env);
       host.push(probe.paintedAt - start);
     }
   } finally {
+    display.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
   const { emptyCall = 0, query = 0 } = probe ?? {};
   return [
     {
       name: 'from process start to the first paint of the launchpad',
-      measured: median(host.slice(1)),
-      limit: 1.5 * median(bare.slice(1)) + 300,
+      measured: Math.min(...host.slice(1)),
+      limit: 1.5 * Math.min(...bare.slice(1)) + 300,
       unit: 'ms',
     },
     { name: 'a query of an app’s page', measured: query, limit: emptyCall + 2, unit: 'ms' },
   ];
 }
 
-const median = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1] as number;
-
-/** Without a display, as the browser beside it. */
-async function probeHost(folder: string): Promise<HostProbe> {
-  const env = { ...process.env, KIVO_RAREZAZ_DATA_DIR: folder, DISPLAY: '', WAYLAND_DISPLAY: '' };
+async function probeHost(folder: string, outside: NodeJS.ProcessEnv): Promise<HostProbe> {
+  const env = { ...outside, KIVO_RAREZAZ_DATA_DIR: folder };
   const program = join(import.meta.dirname, 'host-probe.ts');
   const host = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'ignore'] });
   const line = (await text(host.stdout)).split('\n').find(each => each.startsWith('{'));
@@ -58,7 +59,7 @@ const staticPage = `<!doctype html><title>Static</title><p>Some text</p><script>
   }).observe({ type: 'paint', buffered: true });
 </script>`;
 
-async function firstPaintOfBareBrowser(folder: string): Promise<number> {
+async function firstPaintOfBareBrowser(folder: string, env: NodeJS.ProcessEnv): Promise<number> {
   const { promise: painted, resolve } = Promise.withResolvers<number>();
   const server = createServer(async (request, response) => {
     if (request.url === '/painted') resolve(Number(await text(request)));
@@ -66,10 +67,10 @@ async function firstPaintOfBareBrowser(folder: string): Promise<number> {
   }).listen(0, '127.0.0.1');
   await new Promise(listening => server.once('listening', listening));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const args = [`--app=${address}`, '--headless', `--user-data-dir=${folder}`, '--no-first-run'];
+  const args = [`--app=${address}`, `--user-data-dir=${folder}`, '--no-first-run'];
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   const start = Date.now();
-  const shown = spawn(browser, args, { stdio: 'ignore', detached: true });
+  const shown = spawn(browser, args, { env, stdio: 'ignore', detached: true });
   const took = (await painted) - start;
   const gone = new Promise(closed => shown.once('close', closed));
   process.kill(-(shown.pid as number), 'SIGKILL');

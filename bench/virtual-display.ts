@@ -1,0 +1,21 @@
+import { spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
+
+export interface Display {
+  /** For the environment of programs that open windows. */
+  readonly name: string;
+  close(): void;
+}
+
+/** The display of this machine, else one that nobody sees, as people have windows and not only pages. */
+export async function openDisplay(): Promise<Display> {
+  if (process.env.DISPLAY) return { name: process.env.DISPLAY, close() {} };
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const number = await new Promise<string>((resolve, reject) => {
+    server.once('error', () => reject(new Error('Windows are measured on a display: install Xvfb')));
+    (server.stdio[3] as Readable).once('data', data => resolve(String(data).trim()));
+  });
+  return { name: `:${number}`, close: () => void server.kill() };
+}
