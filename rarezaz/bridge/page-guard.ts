@@ -75,6 +75,13 @@ export function installPageGuard(settings: GuardSettings): void {
   window.addEventListener('auxclick', followLink);
 
   if (window.top !== window) return;
+  // The browser hands addresses that it can't show to whatever program of the desktop takes them.
+  navigation.addEventListener('navigate', event => {
+    const { url } = event.destination;
+    if (event.downloadRequest !== null || /^(https?|blob):/.test(url)) return;
+    event.preventDefault();
+    tell({ kind: 'link', url });
+  });
   for (const kind of ['focus', 'blur'] as const) {
     window.addEventListener(kind, event => event.target === window && tell({ kind }));
   }
