@@ -1,8 +1,8 @@
 // What one request of a cloud deployment brings instead of the process-wide handles. The desktop host never sets one.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { CloudEnv } from './cloud-env.ts';
-import type { Db } from './db/db.ts';
-import type { ObjectStore } from './storage/object-store.ts';
+import type { Db } from './db/handle.ts';
+import type { ObjectStore } from './storage/stored-object.ts';
 
 export interface RequestContext {
   readonly db?: Db;

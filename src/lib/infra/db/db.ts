@@ -1,27 +1,10 @@
 // The one way to the platform's database. Which database stands behind `db` is decided at every use: the request's own,
 // else the cloud deployment's, else the local one that the host installed at start-up.
-import type { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
 import { getKivoCloudflareEnv } from '../cloud-env.ts';
 import { getContextDb } from '../request-context.ts';
-import { createD1Db, type D1Binding } from './d1.ts';
-import type * as schema from './schema.ts';
-
-/** A statement built through `db` that has not run yet. */
-export type Statement = { run(): unknown } | { all(): unknown };
-
-/** Runs the statements in order, all or none. The results are the outcome of each, or its rows. */
-export type Batch = (statements: readonly Statement[]) => Promise<unknown[]>;
-
-type Builder = BaseSQLiteDatabase<'sync' | 'async', unknown, typeof schema>;
-
-/** Whatever it answers must be awaited: the local database answers at once, a cloud database later. */
-export interface Db
-  extends Pick<
-    Builder,
-    'select' | 'selectDistinct' | 'insert' | 'update' | 'delete' | 'run' | 'get' | 'all' | 'query'
-  > {
-  readonly batch?: Batch;
-}
+import { createD1Db } from './d1.ts';
+import type { D1Binding } from './d1-binding.ts';
+import type { Db, Statement } from './handle.ts';
 
 let local: Db | undefined;
 

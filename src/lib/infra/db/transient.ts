@@ -1,6 +1,6 @@
 // A cloud database now and then loses a call through no fault of the caller. Such calls are made again, at most twice.
 import { collectMessage } from '../errors.ts';
-import type { D1Binding, D1Statement } from './d1.ts';
+import type { D1Binding, D1Statement } from './d1-binding.ts';
 
 const MAX_ATTEMPTS = 3;
 const BASE_DELAY_MS = 25;

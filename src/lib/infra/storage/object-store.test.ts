@@ -5,8 +5,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { installKivoCloudflareEnv } from '../cloud-env.ts';
 import { runWithRequestContext } from '../request-context.ts';
 import { FsObjectStore } from './fs-object-store.ts';
-import { getPrivateObjectStore, installLocalObjectStore, type ObjectStore } from './object-store.ts';
+import { getPrivateObjectStore, installLocalObjectStore } from './object-store.ts';
 import { type BucketBinding, R2ObjectStore } from './r2-object-store.ts';
+import type { ObjectStore } from './stored-object.ts';
 
 const bytes = new TextEncoder().encode('content');
 let root: string;

@@ -1,25 +1,8 @@
-// Bytes of files and assets, kept outside the database. A locator is all that callers remember of an object.
+// Where the bytes of files and assets are kept.
 import { getKivoCloudflareEnv } from '../cloud-env.ts';
 import { getContextObjectStore } from '../request-context.ts';
 import { type BucketBinding, R2ObjectStore } from './r2-object-store.ts';
-
-export interface StoredObject {
-  /** The account that owns the app. */
-  readonly tenantId: string;
-  /** One or more segments, separated by slashes. */
-  readonly objectId: string;
-  readonly bytes: Uint8Array;
-  readonly contentType?: string | undefined;
-}
-
-export interface ObjectStore {
-  readonly kind: 'fs' | 'r2';
-  put(object: StoredObject): Promise<{ locator: string }>;
-  /** Fails when there is no such object. */
-  get(locator: string): Promise<Uint8Array>;
-  /** An object that is gone already is no error. */
-  delete?(locator: string): Promise<void>;
-}
+import type { ObjectStore } from './stored-object.ts';
 
 let local: ObjectStore | undefined;
 

@@ -1,4 +1,4 @@
-import type { ObjectStore, StoredObject } from './object-store.ts';
+import type { ObjectStore, StoredObject } from './stored-object.ts';
 
 /** What a cloud bucket offers. */
 export interface BucketBinding {

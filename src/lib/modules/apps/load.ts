@@ -1,6 +1,7 @@
 // Hands an app and its document to whoever may see it: the owner's working draft, or the published version.
 import { and, eq, sql } from 'drizzle-orm';
-import { activeDb, type Db, db } from '#infra/db/db.ts';
+import { activeDb, db } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
 import { isActiveAppMember } from './members/members.ts';

@@ -4,7 +4,8 @@ import { installLocalDb } from '#infra/db/db.ts';
 import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
 import { createLocalSqliteDb, type LocalDb } from '#infra/db/local-sqlite.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
-import { installLocalObjectStore, type ObjectStore } from '#infra/storage/object-store.ts';
+import { installLocalObjectStore } from '#infra/storage/object-store.ts';
+import type { ObjectStore } from '#infra/storage/stored-object.ts';
 import { installLocalControlPlane } from '../control-plane.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 

@@ -1,6 +1,7 @@
 // Which database holds an app's collection tables. The desktop has one for all; a cloud deployment may have several.
 import { getKivoCloudflareEnv } from '#infra/cloud-env.ts';
-import { activeDb, type Db, handleFor } from '#infra/db/db.ts';
+import { activeDb, handleFor } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { getContextEnv } from '#infra/request-context.ts';
 import { DEFAULT_SHARD, parseShardTopology, type ShardTopology } from './shard-config.ts';
 import { D1ShardMappingStore } from './shard-mapping-store.ts';

@@ -1,6 +1,7 @@
 import { type SQL, sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { activeDb, type Db } from '#infra/db/db.ts';
+import { activeDb } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { openPlatformData } from '#test/platform-data.ts';
 import {
   assigneeMatchSql,

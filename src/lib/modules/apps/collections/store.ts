@@ -1,7 +1,7 @@
 // Each collection of an app has a table of its own, made when its first row comes. Indexes over fields inside the rows'
 // JSON are made when a query could use them.
 import { type SQL, sql } from 'drizzle-orm';
-import type { Db } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { collectMessage } from '#infra/errors.ts';
 import { fnv1a32 } from '#platform/dsl/fnv1a32.ts';
 

@@ -1,7 +1,8 @@
 // Who may do what with which rows of a collection: the one opening step of the six collection operations.
 import type { SQL } from 'drizzle-orm';
 import { and, eq, sql } from 'drizzle-orm';
-import { type Db, db } from '#infra/db/db.ts';
+import { db } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { collections } from '#infra/db/schema.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
