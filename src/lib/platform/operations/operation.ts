@@ -3,31 +3,16 @@
 import type { z } from 'zod';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
-import type { AccessContext } from '#platform/dsl/access.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
-import type { CallerIdentity, MeterIdentity } from './caller.ts';
 import type { ControlPlane } from './control-plane.ts';
+import type { OpExecContext } from './op-exec.ts';
 
 /** For whom, and in which app, an operation runs. */
-export interface OperationContext {
+export interface OperationContext extends OpExecContext {
   /** The owner of the app, who owns all that it stores. */
   readonly tenantId: string;
   readonly appId: string;
-  /** A call that belongs to a session leaves a row in its log. */
-  readonly sessionId?: string | undefined;
-  readonly userId?: string | undefined;
-  readonly viewer?: CallerIdentity | undefined;
-  /**
-   * Absent, the rules of the app's published version hold. An app without one is open to all, so a desktop host always
-   * brings the access.
-   */
-  readonly access?: AccessContext | undefined;
-  readonly meter?: MeterIdentity | undefined;
-  /** A scheduled run acts for the system and for no user. */
-  readonly scheduled?: boolean | undefined;
-  /** An AI agent started the chain of calls, which narrows what may be done on the person's machine. */
-  readonly agentCall?: boolean | undefined;
   /** Where an app's own operations are looked up instead of in its stored document. */
   readonly specOverride?: AppSpec | undefined;
   /** What runs an app's own operations instead of the process's control plane. */
