@@ -20,6 +20,14 @@ export interface RenderContextOptions {
  */
 export function createRenderContext(options: RenderContextOptions): () => EvalContext {
   const { store, queryManager, collectionNames, usesNow, locale, viewer } = options;
+  const facts = () => {
+    const { state, timezone, now } = store.getState();
+    return { state, now: usesNow ? now : 0, runtime: { locale, timezone, viewer }, __phase: 'render' as const };
+  };
+  // Of the moment of the read: a chain that reads a query long after it was started must not fetch it for the state of
+  // that time, which the page would then show.
+  const resolveParams = paramsResolver(facts);
+
   let seen: RuntimeRecord | undefined;
   let drawn: readonly unknown[] = [];
   let context: EvalContext;
@@ -28,16 +36,14 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
     const record = store.getState();
     if (record === seen) return context;
     seen = record;
-    const { state, queryData, opQueries, timezone, now: heartbeat } = record;
-    const now = usesNow ? heartbeat : 0;
-    const current = [state, queryData, opQueries, timezone, now];
+    const { state, queryData, opQueries, timezone, now } = record;
+    const current = [state, queryData, opQueries, timezone, usesNow && now];
     if (current.some((value, index) => value !== drawn[index])) {
       drawn = current;
-      const facts = { state, now, runtime: { locale, timezone, viewer }, __phase: 'render' as const };
       context = {
-        ...facts,
+        ...facts(),
         collection: queryManager.buildCollectionAccessor({ collectionNames, queryData }),
-        ...queryManager.buildQueryAccessors({ opQueries, resolveParams: paramsResolver(() => facts) }),
+        ...queryManager.buildQueryAccessors({ opQueries, resolveParams }),
       };
     }
     return context;
