@@ -5,6 +5,8 @@ export default defineConfig({
     include: ['{src,app-renderer,rarezaz,test,scripts}/**/*.test.{ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
+    // Hosts under test stay out of the person's own session, where their keyring is.
+    env: { DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' },
     testTimeout: 20_000,
     reporters: ['default', './scripts/tally-reporter.ts'],
   },

@@ -5,6 +5,7 @@ import { Addresses, type PageSource } from './browser/addresses.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from './child-process.ts';
+import { openCredentialStore } from './credential-store.ts';
 import type {
   Bounds,
   CallHandler,
@@ -57,13 +58,14 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   isDarkMode = false;
   isReady = false;
 
+  readonly credentials = openCredentialStore();
+
   // These follow with the parts of the host that use them.
   readonly menus = undefined;
   readonly tray = undefined;
   readonly dock = undefined;
   readonly globalShortcuts = undefined;
   readonly notifications = undefined;
-  readonly credentials = undefined;
   readonly loginItem = undefined;
   readonly writeShortcut = undefined;
   readonly moveToApplicationsFolder = undefined;
