@@ -45,13 +45,15 @@ export class AppSessions {
     if (app.revoked) throw new Error('This app has been revoked by its author or the platform');
     const loaded = await this.#load(appId);
     const session = await this.#choose(loaded, sessionId);
+    // This may wait for the service; the state is read after it, as it is then.
+    const initialMessages = await this.#agentChats(loaded, session.id);
     return {
       app,
       spec: loaded.spec,
       session: toSummary(session),
       sessions: await this.list(appId),
       initialState: await getSessionState(loaded.ownerId, session.id, loaded.spec.session?.initialState),
-      initialMessages: await this.#agentChats(loaded, session.id),
+      initialMessages,
       initialActivities: [],
     };
   }

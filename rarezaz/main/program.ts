@@ -16,9 +16,4 @@ const shell = new BrowserShell({
   browser: process.env.KIVO_BROWSER ?? 'chromium',
 });
 
-try {
-  await runHost(shell, { devServer, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });
-} catch (error) {
-  console.error('[host] could not start:', error);
-  shell.exit(1);
-}
+await runHost(shell, { devServer, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });

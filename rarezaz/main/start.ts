@@ -23,7 +23,7 @@ export async function startHost(
   handOvers: HandOvers,
   { devServer, isSmoke = false }: StartOptions = {},
 ): Promise<void> {
-  const { context, linkRule, assets } = await openServices(shell, isSmoke);
+  const { context, linkRule, assets } = await openServices(shell);
   const { apps, cloud, windows, integration, updater, telemetry, broadcast } = context;
   const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
   const reception = new Reception(context, launchpad);

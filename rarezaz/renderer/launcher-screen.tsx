@@ -25,6 +25,8 @@ export function LauncherScreen({ host }: LauncherScreenProps): React.ReactNode {
   const t = useTranslations('rarezaz.launcher');
   const apps = useInstalledApps();
   const [failure, setFailure] = useState<string>();
+  // A package file that the desktop handed to the host.
+  useEffect(() => onHostEvent('host:install-result', ({ message }) => setFailure(message)), []);
   const open = (appId: string) =>
     invokeHost('apps.openWindow', { appId }).then(
       () => setFailure(undefined),
