@@ -1,4 +1,5 @@
 import { innerAgentSessionEntries } from '#infra/db/schema.ts';
+import { within } from '#infra/within.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import {
@@ -19,7 +20,6 @@ import type { OpenedApp, SessionSummary } from '../shared/installed-app.ts';
 import type { AppStore } from './apps.ts';
 import type { CloudCalls } from './cloud-calls.ts';
 import type { RarezazRuntime } from './context.ts';
-import { within } from './within.ts';
 
 /** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;

@@ -1,4 +1,4 @@
-import { within } from './within.ts';
+import { within } from '#infra/within.ts';
 
 const LONGEST_WAIT_MS = 1000;
 const REST_MS = 60_000;

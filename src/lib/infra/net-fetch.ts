@@ -1,9 +1,10 @@
-import { request as httpRequest, type IncomingMessage } from 'node:http';
-import { request as httpsRequest } from 'node:https';
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import { within } from './within.ts';
 
 export interface NetFetchInit extends RequestInit {
   /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */
@@ -33,10 +34,7 @@ export function netFetch(input: string | URL | Request, init: NetFetchInit = {})
   return runtimeFetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
 }
 
-/**
- * Goes straight to the host, without a proxy, since behind one nobody here could know the address. Each redirect is
- * looked up like the first address.
- */
+/** Each redirect is looked up like the first address. */
 async function fetchWithLookup(
   first: Request,
   lookup: LookupFunction,
@@ -85,20 +83,35 @@ interface Sending {
 
 async function send(url: URL, { method, headers, body, lookup, signal }: Sending): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '');
+  const { request, Agent } = url.protocol === 'https:' ? https : http;
   try {
-    // A connection to a bare address asks nobody, but the caller may refuse that one too.
-    if (isIP(host)) await new Promise<void>((done, fail) => lookup(host, {}, error => (error ? fail(error) : done())));
+    // These connections ask nobody here for an address.
+    if (isIP(host) || PROXY_VARIABLES.some(name => process.env[name])) await assertAllowed(host, lookup);
     return await new Promise<IncomingMessage>((resolve, reject) => {
-      const request = url.protocol === 'https:' ? httpsRequest : httpRequest;
       // Node frames the body by itself only for the methods that usually have one.
       const length = body && { 'content-length': body.length };
-      const options = { method, headers: { ...Object.fromEntries(headers), ...length }, lookup, signal, agent: false };
-      request(url, options, resolve).on('error', reject).end(body);
+      const allHeaders = { ...Object.fromEntries(headers), ...length };
+      const agent = new Agent({ proxyEnv: process.env });
+      request(url, { method, headers: allHeaders, lookup, signal, agent }, resolve).on('error', reject).end(body);
     });
   } catch (error) {
     if (signal.aborted) throw signal.reason;
     throw new TypeError('fetch failed', { cause: error });
   }
+}
+
+const PROXY_VARIABLES = ['https_proxy', 'HTTPS_PROXY', 'http_proxy', 'HTTP_PROXY'];
+const PROXIED_LOOKUP_MS = 1000;
+
+/**
+ * A proxy finds the address by itself, where nobody can test it. So what this machine knows of the name is tested before.
+ * Behind many proxies that is nothing: such a name is left to the proxy, and its certificate still has to match it.
+ */
+async function assertAllowed(host: string, lookup: LookupFunction): Promise<void> {
+  const answer = new Promise<void>((allow, refuse) => {
+    lookup(host, { all: true }, error => (error && error.syscall !== 'getaddrinfo' ? refuse(error) : allow()));
+  });
+  await within(PROXIED_LOOKUP_MS, answer, undefined);
 }
 
 const decoders = { gzip: createGunzip, 'x-gzip': createGunzip, deflate: createInflate, br: createBrotliDecompress };
@@ -115,8 +128,14 @@ function toResponse(reply: IncomingMessage, url: URL, redirected: boolean): Resp
   const hasBody = ![101, 204, 205, 304].includes(status);
   const body = hasBody ? (Readable.toWeb(decoder ?? reply) as ReadableStream<Uint8Array>) : null;
   if (!hasBody) reply.resume();
-  const response = new Response(body, { status, statusText: reply.statusMessage ?? '', headers });
+  // `Response` takes none above 599, but there are services that answer so.
+  const nearest = Math.min(status, 599);
+  const response = new Response(body, { status: nearest, statusText: reply.statusMessage ?? '', headers });
   // These tell how the response was reached; only the runtime's own `fetch` can set them otherwise.
-  Object.defineProperties(response, { url: { value: url.href }, redirected: { value: redirected } });
+  Object.defineProperties(response, {
+    url: { value: url.href },
+    redirected: { value: redirected },
+    status: { value: status },
+  });
   return response;
 }

@@ -1,5 +1,6 @@
 import type { lookup } from 'node:dns';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -22,6 +23,7 @@ afterAll(() => server.close());
 
 let data: ReturnType<typeof openPlatformData>;
 beforeEach(async () => {
+  for (const name of ['https_proxy', 'HTTPS_PROXY', 'no_proxy', 'NO_PROXY']) vi.stubEnv(name, undefined);
   data = openPlatformData();
   await addApp('app', await addUser('ada'));
 });
@@ -123,6 +125,7 @@ test('a request carries query, headers and body, and the answer is read by its t
 
 test.each([
   [404, 'application/json', '{"a":1}', {}, { ok: false, body: { a: 1 }, error: 'HTTP 404 Not Found' }],
+  [999, 'text/plain', 'no', {}, { ok: false, status: 999, body: 'no' }],
   [200, 'application/json', '<p>', { responseType: 'text' }, { ok: true, body: '<p>', bodyType: 'text' }],
   [200, 'application/x-ndjson', '{}\n{}', {}, { ok: true, bodyType: 'text' }],
   [200, 'application/json', ' \n', {}, { ok: true, body: null, bodyType: 'empty' }],
@@ -198,6 +201,31 @@ test('the network policy holds for the first address and for every redirect', as
   }
   answer = (_, response) => response.writeHead(302, { location: '/again' }).end();
   expect(await call({ url: at('api.example.org') })).toMatchObject({ statusText: 'Fetch Error', status: 0 });
+});
+
+test("requests go through the environment's proxy, save to names that this machine knows for blocked", async () => {
+  const asked: (string | undefined)[] = [];
+  const proxy = createServer().on('connect', ({ url }, socket) => {
+    asked.push(url);
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    socket.pipe(connect(server.port, '127.0.0.1')).pipe(socket);
+  });
+  await new Promise<void>(done => proxy.listen(0, '127.0.0.1', done));
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const unknown = Object.assign(new Error('getaddrinfo ENOTFOUND'), { syscall: 'getaddrinfo' });
+  const resolveSome = ((hostname: string, options: object, callback: (error: Error | null) => void) =>
+    hostname in addresses ? resolve(hostname, options, callback) : callback(unknown)) as typeof lookup;
+  const throughProxy = createHttpRequest({ resolve: resolveSome });
+  const ask = (url: string) =>
+    runOperation({ name: 'platform.http.request', ...throughProxy }, { url }, { tenantId: 'ada', appId: 'app' });
+
+  answer = (_, response) => response.end('yes');
+  expect(await ask(at('api.example.org'))).toMatchObject({ ok: true, body: 'yes', url: at('api.example.org') });
+  await expect(ask(at('inside.example.org'))).rejects.toThrow("blocked host 'inside.example.org'");
+  expect(asked).toEqual([`api.example.org:${server.port}`]);
+  vi.stubEnv('NO_PROXY', 'api.example.org');
+  expect(await ask(at('api.example.org'))).toMatchObject({ error: 'getaddrinfo ENOTFOUND' });
+  proxy.close();
 });
 
 test('no requests leave a closed environment', async () => {
