@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 
 const writer = join(import.meta.dirname, 'writer.ts');
 
@@ -39,15 +40,14 @@ function check(folder: string, acknowledged: readonly string[]) {
   const assets = join(folder, 'files/owner/asset');
   // A kill may come before the first file.
   mkdirSync(assets, { recursive: true });
-  const stored = new Map(
-    readdirSync(assets)
-      .filter(name => !name.startsWith('.'))
-      .map(name => [name, readFileSync(join(assets, name))]),
-  );
+  const stored = new Map(readdirSync(assets).map(name => [name, readFileSync(join(assets, name))]));
   for (const bytes of stored.values()) expect(bytes.readUInt32LE()).toBe(bytes.length);
   for (const { id, size } of db.prepare('SELECT id, size FROM files').all())
     expect(stored.get(id as string)?.length).toBe(size);
   db.close();
+  // The next host removes what this one was writing.
+  new FsObjectStore(join(folder, 'files'));
+  expect(readdirSync(join(folder, 'files'))).toEqual(['owner']);
 }
 
 test('a host that is killed at any moment loses nothing that it acknowledged', { timeout: 60_000 }, async () => {

@@ -1,4 +1,5 @@
-import { lstatSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { lstatSync, rmSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { ObjectStore, StoredObject } from './stored-object.ts';
@@ -10,19 +11,27 @@ export function assertSegment(label: 'tenantId' | 'objectId', value: string): vo
   if (!SEGMENT_RE.test(value)) throw new Error(`fs-object-store: invalid ${label} '${value}'`);
 }
 
-/** Objects as files: <root>/<tenant>/<object>. Nothing outside a tenant's folder can be named, by links neither. */
+/**
+ * Objects as files: <root>/<tenant>/<object>. Nothing outside a tenant's folder can be named, by links neither. A folder
+ * has one store at a time.
+ */
 export class FsObjectStore implements ObjectStore {
   readonly kind = 'fs';
   readonly #root: string;
+  /** Holds objects until they are whole. No tenant can have this name. */
+  readonly #drafts: string;
 
   constructor(root: string) {
     this.#root = resolve(root);
+    this.#drafts = join(this.#root, '.drafts');
+    // A killed host may have left some.
+    rmSync(this.#drafts, { recursive: true, force: true });
   }
 
   async put({ tenantId, objectId, bytes }: StoredObject): Promise<{ locator: string }> {
     assertSegment('tenantId', tenantId);
     const locator = `${tenantId}/${objectId}`;
-    await writeWholeFile(this.#pathOf(locator), bytes);
+    await writeWholeFile(this.#pathOf(locator), bytes, join(this.#drafts, randomUUID()));
     return { locator };
   }
 

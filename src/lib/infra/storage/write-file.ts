@@ -1,26 +1,26 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 
 /**
  * Writes a file so that a crash, a kill or a power cut leaves either the earlier content or the new one, never a part.
- * Once this has returned, the file is on the disk. Missing folders are made.
+ * Once this has returned, the file is on the disk. Missing folders are made. `draft` is where the content grows: on the
+ * same disk, and no other write's. A kill can leave it there, for the next write to replace.
  */
-export async function writeWholeFile(path: string, content: Uint8Array | string): Promise<void> {
+export async function writeWholeFile(path: string, content: Uint8Array | string, draft = `${path}.tmp`): Promise<void> {
   const folder = dirname(path);
   const firstMade = await mkdir(folder, { recursive: true });
-  const temporary = join(folder, `.${randomUUID()}.tmp`);
+  await mkdir(dirname(draft), { recursive: true });
   try {
-    const file = await open(temporary, 'wx');
+    const file = await open(draft, 'w');
     try {
       await file.writeFile(content);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await rename(draft, path);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await rm(draft, { force: true });
     throw error;
   }
   const top = firstMade ? dirname(firstMade) : folder;
