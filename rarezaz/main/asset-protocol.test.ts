@@ -6,6 +6,7 @@ import { db } from '#infra/db/db.ts';
 import { files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
+import { getStorageUsageBytes } from '#modules/billing/storage-cap.ts';
 import type { SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
 import { assetHandler } from './asset-protocol.ts';
@@ -97,11 +98,12 @@ test("an app's uploads are served by their id, to that app only", async () => {
   expect(fromService).not.toHaveBeenCalled();
 });
 
-test('a file that only the service has is fetched once', async () => {
+test('a file that only the service has is fetched once and takes no room from uploads', async () => {
   expect((await get('file/my%20app/picture')).status).toBe(404);
   fromService.mockResolvedValue({ bytes: Buffer.from('png'), mimeType: 'image/png', name: 'ai-image-1.png' });
   fromService.mockClear();
   for (let time = 0; time < 2; time++)
     expect(await get('file/my%20app/picture')).toMatchObject({ text: 'png', headers: { 'Content-Type': 'image/png' } });
   expect(fromService.mock.calls).toEqual([['my app', 'picture']]);
+  expect(await getStorageUsageBytes('owner')).toBe(0);
 });

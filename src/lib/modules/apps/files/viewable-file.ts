@@ -34,6 +34,11 @@ async function keep(appId: string, id: string, { bytes, mimeType, name }: Servic
   if (!app) return;
   const object = { tenantId: app.ownerId, objectId: id, bytes, contentType: mimeType ?? undefined };
   const { locator: path } = await getPrivateObjectStore().put(object);
-  const row = { id, appId, ownerId: app.ownerId, name, mimeType, size: bytes.byteLength, path, createdAt: new Date() };
-  await db.insert(files).values(row).onConflictDoNothing();
+  const now = new Date();
+  const row = { id, appId, ownerId: app.ownerId, name, mimeType, size: bytes.byteLength, path, createdAt: now };
+  // The service counts the original. Like a replaced file, the copy takes nothing of the storage of the owner's plan.
+  await db
+    .insert(files)
+    .values({ ...row, supersededAt: now })
+    .onConflictDoNothing();
 }
