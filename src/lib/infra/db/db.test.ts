@@ -10,7 +10,7 @@ import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
-import { atomicWrite, db } from './db.ts';
+import { atomicWrite, db, writeLightly } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
@@ -106,6 +106,22 @@ test('columns come back as they were given, from a local and from a cloud databa
     const changed = await handle.update(apps).set({ name: 'm' }).returning({ name: apps.name });
     expect(changed).toEqual([{ name: 'm' }]);
   }
+});
+
+test('only a write that was promised to nobody goes on before it is on the disk', async () => {
+  data = openPlatformData();
+  const level = () => Object.values(data?.sqlite.prepare('PRAGMA synchronous').get() ?? {});
+  const levels: unknown[] = [];
+  await writeLightly({ run: () => levels.push(...level()) });
+  const failing = { run: () => Promise.reject(new Error('lost')) };
+  const broken = () => {
+    throw new Error('full');
+  };
+  await expect(writeLightly({ run: broken })).rejects.toThrow('full');
+  expect([...levels, ...level()]).toEqual([1, 2]);
+  await runWithRequestContext({ db: createD1Db(cloudBinding()) }, async () => {
+    await expect(writeLightly(failing)).rejects.toThrow('lost');
+  });
 });
 
 test('a batch takes effect whole or not at all', async () => {

@@ -4,7 +4,7 @@ import { getKivoCloudflareEnv } from '../cloud-env.ts';
 import { getContextDb } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
 import type { D1Binding } from './d1-binding.ts';
-import type { Db, Statement } from './handle.ts';
+import type { Db, Runnable, Statement } from './handle.ts';
 
 let local: Db | undefined;
 
@@ -45,4 +45,10 @@ export async function atomicWrite(build: (handle: Db) => readonly Statement[]): 
   if (!batch) throw new Error('atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).');
   const statements = build(db);
   if (statements.length > 0) await batch(statements);
+}
+
+/** Runs a write that was promised to nobody. A power cut may take it back, a crash of the program not. */
+export async function writeLightly(statement: Runnable): Promise<void> {
+  const { runUnflushed } = db;
+  await (runUnflushed ? runUnflushed(statement) : statement.run());
 }

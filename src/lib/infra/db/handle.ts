@@ -1,8 +1,12 @@
 import type { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
 import type * as schema from './schema.ts';
 
+export interface Runnable {
+  run(): unknown;
+}
+
 /** A statement built through a handle that has not run yet. */
-export type Statement = { run(): unknown } | { all(): unknown };
+export type Statement = Runnable | { all(): unknown };
 
 /** Runs the statements in order, all or none. The results are the outcome of each, or its rows. */
 export type Batch = (statements: readonly Statement[]) => Promise<unknown[]>;
@@ -16,4 +20,6 @@ export interface Db
     'select' | 'selectDistinct' | 'insert' | 'update' | 'delete' | 'run' | 'get' | 'all' | 'query'
   > {
   readonly batch?: Batch;
+  /** Where every write waits for the disk: runs one that doesn't. */
+  readonly runUnflushed?: (statement: Runnable) => void;
 }

@@ -3,7 +3,7 @@ import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
 import { createTableRelationsHelpers, extractTablesRelationalConfig } from 'drizzle-orm/relations';
 import { BaseSQLiteDatabase, SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
-import type { Batch, Db, Statement } from './handle.ts';
+import type { Batch, Db, Runnable, Statement } from './handle.ts';
 import * as schema from './schema.ts';
 
 export interface LocalDb extends Db {
@@ -29,8 +29,17 @@ export function createLocalSqliteDb(path: string): LocalDb {
   const session = new BetterSQLiteSession(clientOf(sqlite), dialect, config);
   const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
   const batch: Batch = async statements => inTransaction(sqlite, () => statements.map(runStatement));
+  const runUnflushed = (statement: Runnable) => {
+    sqlite.exec('PRAGMA synchronous = NORMAL');
+    try {
+      statement.run();
+    } finally {
+      sqlite.exec('PRAGMA synchronous = FULL');
+    }
+  };
   return Object.defineProperties(builder, {
     batch: { value: batch },
+    runUnflushed: { value: runUnflushed },
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },
   }) as unknown as LocalDb;

@@ -2,7 +2,7 @@
 // failure.
 import { randomUUID } from 'node:crypto';
 import { desc, eq } from 'drizzle-orm';
-import { db } from '#infra/db/db.ts';
+import { db, writeLightly } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
 import { notifyAppError } from '#modules/notifications/app-errors.ts';
@@ -62,9 +62,9 @@ function describeFailure(failure: unknown) {
 
 export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const { tenantId: ownerId, status = 'ok', durationMs = null, ...rest } = entry;
-  await db
-    .insert(sessionLogs)
-    .values({ id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() });
+  const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
+  // Every call waits for its row, also one that only reads.
+  await writeLightly(db.insert(sessionLogs).values(row));
   if (status === 'error' && concernsOwner(entry)) {
     const { operation, agentName, error } = entry.payload;
     await notifyAppError({
