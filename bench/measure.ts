@@ -35,9 +35,11 @@ export async function medianOf(
     const result = await measure();
     if (round >= 0) results.push(result);
   }
-  results.sort((a, b) => a - b);
-  return results[results.length >> 1] as number;
+  return median(results);
 }
+
+export const median = (figures: readonly number[]): number =>
+  figures.toSorted((a, b) => a - b)[figures.length >> 1] as number;
 
 async function durationMs(run: () => unknown, { reset }: Rounds = {}): Promise<number> {
   await reset?.();

@@ -1,34 +1,34 @@
 import type { PageBridge } from '#rarezaz/shared/page-bridge.ts';
-import type { BridgeSettings, HostMessage, PageMessage } from './wire.ts';
+import type { HostMessage, openWire, PageMessage } from './wire.ts';
+
+/** What the page's side and the host's side of the bridge must agree on. The names are drawn anew for each host. */
+export interface BridgeSettings {
+  readonly origin: string;
+  /** Global function through which the page sends; it is gone before the page's own scripts run. */
+  readonly sender: string;
+  /** Global object through which the host reaches the bridge. */
+  readonly receiver: string;
+  /** Begins a text that stands for a byte array. */
+  readonly bytesMark: string;
+  /** The host's own schemes: what a page fetches from them goes through its own origin. */
+  readonly schemes: readonly string[];
+}
 
 /**
  * Gives a page of the host its bridge. Every other document, embedded or foreign, gets nothing; the host checks the same
- * again for each message.
+ * again for each message. Runs before the document's own scripts, from its text alone: it uses nothing from outside itself.
  */
-export function installPageBridge(settings: BridgeSettings, pieceLength: number): void {
+export function installPageBridge(open: typeof openWire, settings: BridgeSettings): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const send = globals[settings.sender] as ((text: string) => void) | undefined;
   delete globals[settings.sender];
   // A sandboxed document has the address of the host's pages, but not their origin.
   if (!send || window.top !== window || window.origin !== settings.origin) return;
 
-  const { bytesMark } = settings;
-  const holdsBytes = (value: unknown): boolean =>
-    typeof value === 'object' &&
-    value !== null &&
-    (value instanceof Uint8Array || (Array.isArray(value) ? value : Object.values(value)).some(holdsBytes));
-
+  const wire = open(settings.bytesMark);
   function post(message: PageMessage): void {
-    const text = JSON.stringify(
-      message,
-      holdsBytes(message)
-        ? (_key, value) => (value instanceof Uint8Array ? bytesMark + value.toBase64() : value)
-        : undefined,
-    );
-    for (let start = 0; start < text.length; start += pieceLength) {
-      const end = start + pieceLength;
-      send?.((end < text.length ? '+' : '.') + text.slice(start, end));
-    }
+    const pieces = wire.cut(message);
+    for (let next = pieces.next(); !next.done; next = pieces.next()) send?.(next.value);
   }
 
   const calls = new Map<number, { resolve(reply: unknown): void; reject(error: Error): void }>();
@@ -58,18 +58,10 @@ export function installPageBridge(settings: BridgeSettings, pieceLength: number)
     }
   }
 
-  let pieces = '';
   const receiver = {
-    receive(text: string): void {
-      pieces += text.slice(1);
-      if (text[0] === '+') return;
-      const whole = pieces;
-      pieces = '';
-      const bytes = (_key: string, value: unknown): unknown =>
-        typeof value === 'string' && value.startsWith(bytesMark)
-          ? Uint8Array.fromBase64(value.slice(bytesMark.length))
-          : value;
-      take(JSON.parse(whole, whole.includes(bytesMark) ? bytes : undefined));
+    receive(piece: string): void {
+      const message = wire.join(piece) as HostMessage | undefined;
+      if (message) take(message);
     },
     file: (number: number, index: number): File | undefined => waitingFiles.get(number)?.files[index],
   };

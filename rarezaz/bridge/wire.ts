@@ -1,22 +1,4 @@
-/**
- * The two scripts that the shell runs in every document before the document's own. Only the text of the functions
- * reaches the page, so they use nothing from outside themselves but the settings they are given.
- */
-
-/** What the page's side and the host's side of the bridge must agree on. The names are drawn anew for each host. */
-export interface BridgeSettings {
-  readonly origin: string;
-  /** Global function through which the page sends; it is gone before the page's own scripts run. */
-  readonly sender: string;
-  /** Global object through which the host reaches the bridge. */
-  readonly receiver: string;
-  /** Begins a text that stands for a byte array. */
-  readonly bytesMark: string;
-  /** The host's own schemes: what a page fetches from them goes through its own origin. */
-  readonly schemes: readonly string[];
-}
-
-/** From page to host. A long message travels as several texts: all but the last begin with "+", the last with ".". */
+/** From a page to the host. */
 export type PageMessage =
   | { readonly call: number; readonly channel: string; readonly request?: unknown }
   /** Asks for the local paths of the files that wait under that number. */
@@ -24,14 +6,12 @@ export type PageMessage =
   /** The page wanted a new window for that address. */
   | { readonly open: string };
 
-/** From host to page, in one or more texts of the same form. */
+/** From the host to a page. */
 export type HostMessage =
   | { readonly call: number; readonly reply?: unknown }
   | { readonly call: number; readonly error: { readonly message: string; readonly ipc?: unknown } }
   | { readonly event: string; readonly payload?: unknown }
   | { readonly files: number; readonly paths: readonly string[] };
-
-export const PIECE_LENGTH = 128 * 1024;
 
 /** From the guard in each frame's separate world to the host. */
 export type GuardMessage =
@@ -47,3 +27,85 @@ export type GuardMessage =
       readonly shift: boolean;
       readonly alt: boolean;
     };
+
+export interface Wire {
+  /** Takes the message as it is now. Its pieces are made one by one, so that the other side is at work meanwhile. */
+  cut(message: PageMessage | HostMessage): Iterator<string, undefined>;
+  /** Returns the message with its last piece. */
+  join(piece: string): unknown;
+}
+
+/**
+ * Turns messages of plain data and byte arrays into texts of a length that travels fast, and back. Both sides of the
+ * bridge use it: as its text goes to the page, it uses nothing from outside itself.
+ *
+ * A piece's first character tells what it is: "#" a part of a byte array, "," its last part, "+" a part of the message,
+ * which comes after its arrays, and "." its last part.
+ */
+export function openWire(bytesMark: string): Wire {
+  const TEXT_LENGTH = 128 * 1024;
+  const BYTES_LENGTH = (TEXT_LENGTH / 4) * 3;
+  const holdsBytes = (value: unknown): boolean =>
+    typeof value === 'object' &&
+    value !== null &&
+    (value instanceof Uint8Array || (Array.isArray(value) ? value : Object.values(value)).some(holdsBytes));
+
+  function* pieces(text: string, arrays: readonly Uint8Array[]): Generator<string, undefined> {
+    for (const array of arrays) {
+      let start = 0;
+      for (; start + BYTES_LENGTH < array.length; start += BYTES_LENGTH) {
+        yield `#${array.subarray(start, start + BYTES_LENGTH).toBase64()}`;
+      }
+      yield `,${array.subarray(start).toBase64()}`;
+    }
+    let start = 0;
+    while (start + TEXT_LENGTH < text.length) {
+      // Half a character would not survive the way.
+      const isHalf = (text.charCodeAt(start + TEXT_LENGTH) & 0xfc00) === 0xdc00;
+      const end = start + TEXT_LENGTH - (isHalf ? 1 : 0);
+      yield `+${text.slice(start, end)}`;
+      start = end;
+    }
+    yield `.${text.slice(start)}`;
+  }
+
+  let text = '';
+  let parts: Uint8Array[] = [];
+  let arrays: Uint8Array[] = [];
+  return {
+    cut(message) {
+      const found: Uint8Array[] = [];
+      const replace = function (this: Record<string, unknown>, key: string, value: unknown): unknown {
+        // Some kinds of byte arrays have already turned themselves into a record of numbers here.
+        const original = this[key];
+        return original instanceof Uint8Array ? bytesMark + (found.push(new Uint8Array(original)) - 1) : value;
+      };
+      return pieces(JSON.stringify(message, holdsBytes(message) ? replace : undefined), found);
+    },
+    join(piece) {
+      const content = piece.slice(1);
+      if (piece[0] === '#' || piece[0] === ',') {
+        parts.push(Uint8Array.fromBase64(content));
+        if (piece[0] === '#') return undefined;
+        const array = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+        let length = 0;
+        for (const part of parts) {
+          array.set(part, length);
+          length += part.length;
+        }
+        arrays.push(array);
+        parts = [];
+        return undefined;
+      }
+      text += content;
+      if (piece[0] === '+') return undefined;
+      const found = arrays;
+      const restore = (_key: string, value: unknown): unknown =>
+        typeof value === 'string' && value.startsWith(bytesMark) ? found[Number(value.slice(bytesMark.length))] : value;
+      const message: unknown = JSON.parse(text, found.length > 0 ? restore : undefined);
+      text = '';
+      arrays = [];
+      return message;
+    },
+  };
+}

@@ -41,7 +41,8 @@ function browsers(): number[] {
 }
 
 function start(...args: readonly string[]) {
-  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const env = { ...process.env, DISPLAY: '' };
+  const host = spawn(process.execPath, [program, folder, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   hosts.push(host);
   const told: unknown[] = [];
   createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));

@@ -10,7 +10,7 @@ const shell = new BrowserShell({
   execPath: process.execPath,
   pages: { folder: join(folder, 'pages') },
   browser: process.env.KIVO_BROWSER ?? 'chromium',
-  isHeadless: true,
+  isHeadless: !process.env.DISPLAY,
   argv,
   userData: join(folder, 'user-data'),
 });

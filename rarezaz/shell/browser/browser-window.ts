@@ -1,4 +1,5 @@
-import type { BridgeSettings, GuardMessage } from '#rarezaz/bridge/wire.ts';
+import type { BridgeSettings } from '#rarezaz/bridge/page-bridge.ts';
+import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
 import type {
   Bounds,
   KeyCombination,
@@ -47,6 +48,7 @@ export class BrowserPage implements ShellPage {
 
   async executeScript(text: string): Promise<unknown> {
     const session = await this.#window.session;
+    await this.#window.hasLoaded;
     return session.evaluate(text, { userGesture: true });
   }
 }
@@ -57,6 +59,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly options: WindowOptions;
   /** Resolves once the browser has opened the window; never when it was closed before. */
   readonly session: Promise<Session>;
+  /** Resolves when the page has loaded for the first time. */
+  readonly hasLoaded = new Promise<void>(resolve => this.on('loaded', resolve));
   isDestroyed = false;
   isVisible = true;
   isFocused = false;

@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import { installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
+import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
-import { type BridgeSettings, type GuardMessage, type PageMessage, PIECE_LENGTH } from '#rarezaz/bridge/wire.ts';
+import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { Addresses, Answer } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
@@ -251,23 +251,22 @@ export class Browser implements WindowHost {
 
   /** All of it is on its way before the page goes on, and nothing waits for an answer: a waiting page blocks its opener. */
   #prepare(session: Session, isPage: boolean): void {
-    const script = (run: (...settings: never) => void, ...settings: readonly unknown[]): string =>
-      `(${run})(...${JSON.stringify(settings)})`;
     void session.tell('Page.enable');
     void session.tell('Runtime.enable');
     if (isPage) {
       void session.tell('Runtime.addBinding', { name: this.settings.sender });
-      const source = script(installPageBridge, this.settings, PIECE_LENGTH);
+      const source = `(${installPageBridge})(${openWire}, ${JSON.stringify(this.settings)})`;
       void session.tell('Page.addScriptToEvaluateOnNewDocument', { source });
     }
     void session.tell('Runtime.addBinding', { name: this.#guardSender, executionContextName: this.guardWorld });
-    const source = script(installPageGuard, {
+    const guard = {
       origin: this.settings.origin,
       sender: this.#guardSender,
       receiver: this.guardReceiver,
       forDevelopers: this.#addresses.isServed,
       isMac: process.platform === 'darwin',
-    });
+    };
+    const source = `(${installPageGuard})(${JSON.stringify(guard)})`;
     void session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: this.guardWorld });
     void session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     void session.tell('Runtime.runIfWaitingForDebugger');

@@ -1,0 +1,92 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { headlessShell } from '#test/shell/headless-shell.ts';
+import { firstPaintOfBareBrowser } from './bare-browser.ts';
+import { type Figure, median } from './measure.ts';
+import { openDisplay } from './virtual-display.ts';
+
+const STARTS = 5;
+const MEGABYTES = 10;
+
+export default async function bench(): Promise<Figure[]> {
+  return [await firstPaint(), ...(await calls())];
+}
+
+async function firstPaint(): Promise<Figure> {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-bench-'));
+  mkdirSync(join(folder, 'pages'));
+  writeFileSync(join(folder, 'pages', 'index.html'), '<!doctype html><p>Some text</p><script src="/page.js"></script>');
+  writeFileSync(
+    join(folder, 'pages', 'page.js'),
+    `new PerformanceObserver(list => {
+       const [entry] = list.getEntriesByName('first-contentful-paint');
+       if (entry) kivoRarezaz.invoke('last', performance.timeOrigin + entry.startTime);
+     }).observe({ type: 'paint', buffered: true })`,
+  );
+  const bare: number[] = [];
+  const shell: number[] = [];
+  const display = await openDisplay();
+  const env = { ...process.env, DISPLAY: display.name };
+  // The quickest start of each counts: what a busy machine adds is no part of it. The first sets the folder up.
+  for (let start = 0; start <= STARTS; start++) {
+    bare.push(await firstPaintOfBareBrowser(join(folder, 'bare'), env));
+    shell.push(await firstPaintOfShell(folder, env));
+  }
+  display.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return {
+    name: 'from process start to the first paint of a window',
+    measured: Math.min(...shell.slice(1)),
+    limit: 1.3 * Math.min(...bare.slice(1)) + 200,
+    unit: 'ms',
+  };
+}
+
+async function firstPaintOfShell(folder: string, env: NodeJS.ProcessEnv): Promise<number> {
+  const program = join(import.meta.dirname, '..', 'test', 'shell', 'small-host.ts');
+  const start = Date.now();
+  const host = spawn(process.execPath, [program, folder], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const ended = new Promise(done => host.once('close', done));
+  let paintedAt = Number.NaN;
+  for await (const line of createInterface(host.stdout)) {
+    const [what, time] = JSON.parse(line);
+    if (what !== 'heard') continue;
+    paintedAt = time;
+    host.kill('SIGTERM');
+  }
+  await ended;
+  return paintedAt - start;
+}
+
+async function calls(): Promise<Figure[]> {
+  const { shell, close } = headlessShell({ 'index.html': '<!doctype html><p>Calls</p>' });
+  const bytes = new Uint8Array(MEGABYTES * 2 ** 20).map((_, index) => index * 7);
+  shell.handle('nothing', () => {});
+  shell.handle('take', (_page, request) => (request as Uint8Array).length);
+  shell.handle('give', () => bytes);
+  await shell.whenReady();
+  const { page } = shell.createWindow({ title: 'Calls', width: 400, height: 300 });
+  const times = (await page.executeScript(`(async () => {
+    const times = { nothing: [], take: [], give: [] };
+    const bytes = await kivoRarezaz.invoke('give');
+    for (const [channel, rounds] of [['nothing', 500], ['take', 9], ['give', 9]]) {
+      for (let round = 0; round < rounds; round++) {
+        const start = performance.now();
+        await kivoRarezaz.invoke(channel, channel === 'take' ? bytes : undefined);
+        times[channel].push(performance.now() - start);
+      }
+    }
+    return times;
+  })()`)) as Record<'nothing' | 'take' | 'give', number[]>;
+  await close();
+  const rate = (durations: readonly number[]): number => (MEGABYTES * 1000) / median(durations);
+  const fast = { limit: 50, unit: 'MB/s', atLeast: true } as const;
+  return [
+    { name: 'the round trip of a call from a page', measured: median(times.nothing), limit: 1, unit: 'ms' },
+    { name: 'bytes from a page to the host', measured: rate(times.take), ...fast },
+    { name: 'bytes from the host to a page', measured: rate(times.give), ...fast },
+  ];
+}
