@@ -83,6 +83,7 @@ export class Browser implements WindowHost {
     });
     void this.#gone.then(() => {
       for (const window of [...this.windows]) this.#windowGone(window);
+      void this.#frames.then(frames => frames?.close());
       if (!this.#isClosing) owner.lost();
     });
   }

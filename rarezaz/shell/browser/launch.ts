@@ -37,6 +37,8 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
     '--test-type',
     ...quietly,
     ...(isHeadless ? ['--headless'] : []),
+    // Where a desktop offers both ways, only this one lets a program place, hide and limit its windows.
+    ...(!isHeadless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // The browser refuses to run its sandbox as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

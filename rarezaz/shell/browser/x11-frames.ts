@@ -34,12 +34,17 @@ export class X11Frames {
     client.on('event', ({ name, wid }) => /^(Configure|Map|Unmap)/.test(name) && this.#frames.get(wid)?.onChange());
   }
 
-  /** Nothing where the desktop is not an X server's. */
-  static connect(): Promise<X11Frames | undefined> {
-    if (!process.env.DISPLAY) return Promise.resolve(undefined);
-    return new Promise(resolve =>
+  /** Nothing where no X server or no window manager runs. */
+  static async connect(): Promise<X11Frames | undefined> {
+    if (!process.env.DISPLAY) return undefined;
+    const frames = await new Promise<X11Frames | undefined>(resolve =>
       x11.createClient((error, display) => resolve(error ? undefined : new X11Frames(display))),
     );
+    if (!frames) return undefined;
+    const manager = await frames.#numbers(frames.#root, await frames.#atom('_NET_SUPPORTING_WM_CHECK'));
+    if (manager.length > 0) return frames;
+    frames.close();
+    return undefined;
   }
 
   /** The one window of that process that no one has claimed yet. */
@@ -51,6 +56,10 @@ export class X11Frames {
       }
     }
     return undefined;
+  }
+
+  close(): void {
+    this.#client.terminate();
   }
 
   async #numbers(window: number, property: number): Promise<readonly number[]> {

@@ -22,6 +22,7 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(window: number, propagate: boolean, eventMask: number, event: object): void;
+    terminate(): void;
     on(event: 'event', listener: (event: { readonly name: string; readonly wid: number }) => void): void;
     on(event: 'error' | 'end', listener: (error?: Error) => void): void;
   }
