@@ -4,6 +4,7 @@ import { findRestrictedOperationUse, validateOperationBody } from './operation-b
 const naming = (name: string) =>
   `Operation body cannot reference '${name}'. Use ctx.operations['platform.http.request'] for external APIs and platform operations for host capabilities.`;
 const NO_IMPORT = 'Operation body cannot use dynamic import(); call platform operations instead';
+const NEEDS_SEMICOLON = 'Operation body needs a semicolon before a statement that begins with a regular expression';
 
 test.for([
   'async () => 1',
@@ -15,6 +16,7 @@ test.for([
   'async () => { try { a() } catch (process) {} require: for (;;) break require; for (window of []) {} }',
   'async ctx => ({ fetch: ctx.fetch, [ctx.process]() {}, get eval() { return 1; } })',
   'async () => class process { window = 1; static document() {} }',
+  'async a => { if (a) {}\n/x/.test(a); /y/.test(a) }',
   // No code: the word in texts, comments and patterns.
   'async () => ["import(1)", `fetch()`, /import(process)/] /* import("x") */',
 ])('accepts %s', body => {
@@ -42,6 +44,10 @@ test.for([
   ['async () => [...globalThis]', naming('globalThis')],
   ['async () => import("node:fs")', NO_IMPORT],
   ['async (a = () => { import("node:fs") }) => a', NO_IMPORT],
+  // The engine reads a division here, and runs what the parser takes for a pattern or a text.
+  ['async of => { let x = 1\nof\n/ import("x") /g; }', NEEDS_SEMICOLON],
+  [`async of => { let x = 1\nof\n/'/g+'+import("x")+'+/'/g; }`, NEEDS_SEMICOLON],
+  ['async a => { return a ? 1 : class {}\n/ import("x") /g }', NEEDS_SEMICOLON],
   // The innermost offence is named.
   ['async () => import(fetch)', naming('fetch')],
 ] as const)('refuses %s', ([body, error]) => {

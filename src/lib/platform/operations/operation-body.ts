@@ -1,7 +1,7 @@
 // The static check of a body that an app's author wrote: it must be one async function, and may not name what leads to
 // the network, the process or the making of code. The sandbox holds without this check, save for `import()`: the
 // engine refuses that with an error of the host's own, so it must be refused here, on the parsed text.
-import { type AnyNode, type Expression, type Identifier, parse } from 'acorn';
+import { type AnyNode, type Expression, type Identifier, parse, tokTypes } from 'acorn';
 import { buildOpFunctionSource } from './op-module/body-source.ts';
 
 export const RESTRICTED_GLOBALS: ReadonlySet<string> = new Set([
@@ -53,10 +53,22 @@ export function tryCompile(body: string): void {
 }
 
 export function parseOperationExpression(body: string): Expression {
+  let semicolonAt = -1;
+  let lastEnd = 0;
   const program = parse(buildOpFunctionSource(body), {
     ecmaVersion: 'latest',
     sourceType: 'script',
     allowAwaitOutsideFunction: true,
+    onInsertedSemicolon(at) {
+      semicolonAt = at;
+    },
+    onToken({ type, end }) {
+      // Here the engine may read a division where the parser reads a pattern, and run what the pattern seems to hold.
+      if (type === tokTypes.regexp && semicolonAt === lastEnd) {
+        throw new Error('Operation body needs a semicolon before a statement that begins with a regular expression');
+      }
+      lastEnd = end;
+    },
   });
   const [statement, ...others] = program.body;
   // A body that closes the parenthesis itself could go on with further statements.
