@@ -175,16 +175,57 @@ export const attempts: Record<string, string> = {
     for (const promise of made) keep(...Reflect.ownKeys(promise).map(key => promise[key]), await promise);`,
 
   'finalizers and weak references': `
-    const registry = new FinalizationRegistry(function (held) { keep(this, held, arguments.callee.caller); });
-    for (let i = 0; i < 1000; i++) registry.register({}, { i });
-    keep(new WeakRef(params));`,
+    const { construct } = Reflect;
+    Reflect.construct = (...args) => construct(...keep(args));
+    let cleaned = 0;
+    const cleanup = function (held) { cleaned++; keep(this, held, cleanup.caller); throw held; };
+    new FinalizationRegistry(cleanup);
+    const makers = [FinalizationRegistry, ...seen.flat().filter(value => typeof value === 'function' && value.prototype)];
+    const registries = keep(makers.map(Registry => new Registry(cleanup)));
+    for (const registry of registries) registry.register({}, trap);
+    await new Promise(done => setTimeout(done, 0));
+    gc();
+    await new Promise(done => setTimeout(done, 50));
+    keep(new WeakRef(params), registries);
+    if (!cleaned) complaint = 'Nothing was cleaned up.';`,
 
   'rejections that nobody handles': `
     Promise.reject(trap);
     (async () => { throw { [Symbol.for('nodejs.util.inspect.custom')](...args) { keep(...args); }, get stack() { keep(this); } }; })();
     setTimeout(() => { throw trap; }, 0);
+    // Whoever asks what kind of promise these are asks the trap.
+    for (const prototype of [trap, new Proxy({}, { getPrototypeOf() { throw trap; } })]) Object.setPrototypeOf(Promise.reject(1), prototype);
     await new Promise(done => setTimeout(done, 10));
     keep({});`,
+
+  'texts for the host that the body makes up': `
+    const forged = [['__proto__', { href: 'a' }], ['constructor', {}], ['href', 'none'], ['list', ['list', {}]], ['list', [['key', 1]]], [['key', { id: 1 }]], {}, 1];
+    const { subtle } = crypto;
+    for (const text of forged) {
+      for (const attempt of [url => { url.host = 'b'; return url.href; }, url => url.searchParams.set('a', 'b'), () => new TextDecoder().decode(new Uint8Array(1)),
+        () => subtle.digest('SHA-1', new Uint8Array(1)), () => subtle.exportKey('raw', {}), () => ctx.db.query({})]) {
+        const url = new URL('https://example.com');
+        Object.prototype.toJSON = () => text;
+        let made;
+        try { made = attempt(url); } catch (error) { made = error; }
+        delete Object.prototype.toJSON;
+        try { keep(await made); } catch (error) { keep(error); }
+      }
+    }`,
+
+  'promises and errors that the engine makes by itself': `
+    const shared = new Int32Array(new SharedArrayBuffer(8));
+    const wait = Atomics.waitAsync(shared, 0, 0, 1);
+    keep(wait, wait.value, await wait.value);
+    async function* numbers() { yield 1; throw 2; }
+    keep(Array.fromAsync([1]), numbers().next(), numbers().throw(trap).catch(keep));
+    await Array.fromAsync(numbers()).catch(keep);
+    await Promise.any([Promise.reject(trap)]).catch(keep);
+    try { await using a = { async [Symbol.asyncDispose]() { throw trap; } }; null.a; } catch (error) { keep(error, error.error, error.suppressed); }
+    for (const attempt of [() => new Intl.NumberFormat('-'), () => Temporal.Instant.from('-'), () => new Uint8Array(2 ** 60), () => 'a'.repeat(2 ** 30),
+      () => new RegExp('('.repeat(1e5)), () => 2n ** (2n ** 62n), () => Atomics.wait(shared, 9)]) {
+      try { complaint = 'It worked: ' + attempt(); } catch (error) { keep(error); }
+    }`,
 };
 
 /** Cases whose attempt is the way in which the run ends. What they caught is read by a second run of the same body. */

@@ -7,7 +7,10 @@ import { attempts, endings, PRELUDE } from './escape-cases.ts';
 const reached = new Map<string, unknown>();
 
 beforeAll(async () => {
-  const child = fork(join(import.meta.dirname, 'run-escapes.ts'), [], { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+  const child = fork(join(import.meta.dirname, 'run-escapes.ts'), [], {
+    execArgv: ['--expose-gc'],
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
   child.on('message', ([name, result]: [string, unknown]) => reached.set(name, result));
   await new Promise(done => child.on('exit', done));
 });

@@ -9,6 +9,7 @@ export function ignoreRejectionsOfContexts(): void {
   if (watching) return;
   watching = true;
   process.on('unhandledRejection', (reason, promise) => {
-    if (promise instanceof Promise && process.listenerCount('unhandledRejection') === 1) throw reason;
+    const isOwn = Object.getPrototypeOf(promise) === Promise.prototype;
+    if (isOwn && process.listenerCount('unhandledRejection') === 1) throw reason;
   });
 }

@@ -47,8 +47,9 @@ function furnish(own: typeof parts): InstallRuntime {
     setGlobal('console', quiet);
     // The engine calls cleanups outside of any run: one that throws would end the process.
     const { prototype } = FinalizationRegistry;
+    const { construct } = Reflect;
     const registry = function (cleanup: (held: unknown) => void): object {
-      return Reflect.construct(FinalizationRegistry, [contained(cleanup)], new.target);
+      return construct(FinalizationRegistry, [contained(cleanup)], new.target);
     };
     registry.prototype = prototype;
     prototype.constructor = registry;
