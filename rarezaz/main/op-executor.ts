@@ -17,7 +17,6 @@ export function createRarezazOpExecutor(
         program: RUNNER_PROGRAM,
         serviceName: 'kivo-op-runner',
         runtimeFlags: RUNNER_FLAGS,
-        jsonMessages: true,
       });
       return { ...child, residentMemory: async () => child.pid && residentMemory(child.pid) };
     },

@@ -1,8 +1,7 @@
-/** What the runtime itself and its message channel go on using, and the way to end. */
+/** What the runtime itself and its message channel go on using. */
 const NEEDED: ReadonlySet<string | symbol> = new Set([
   ...['_events', '_eventsCount', '_maxListeners', 'domain', 'emitWarning', 'nextTick', '_tickCallback'],
   ...['_exiting', 'exitCode', '_fatalException', 'version', 'versions', 'platform', 'arch', 'pid', 'env'],
-  ...['exit', 'reallyExit'],
   ...['send', '_send', 'connected', 'channel', 'disconnect', '_disconnect', '_handleQueue', '_pendingMessage'],
 ]);
 

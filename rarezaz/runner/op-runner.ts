@@ -13,6 +13,7 @@ const calls = new Map<string, (envelope: Json) => void>();
 let callCount = 0;
 
 async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Promise<void> {
+  post({ t: 'started', id });
   const envelope = await sandbox.run(request, (method, params) => {
     const callId = `${id}:${++callCount}`;
     post({ t: 'dispatch', id, callId, method, params });
@@ -33,9 +34,6 @@ process.on('message', (message: HostMessage) => {
 // its code.
 process.on('unhandledRejection', () => {});
 process.on('uncaughtException', () => {});
-
-// A timer of a body would keep the process alive when the host is gone.
-process.on('disconnect', () => process.exit());
 
 disarmProcess();
 post({ t: 'ready' });

@@ -28,9 +28,9 @@ function exitOf(child: ReturnType<typeof start>) {
   return new Promise(done => child.onExit((code, signal) => done([code, signal])));
 }
 
-test('plain data and bytes cross both ways, the environment of the host does not', async () => {
+test('plain data crosses both ways, the environment of the host does not', async () => {
   const child = start(['--permission', `--allow-fs-read=${folder}`]);
-  const message = { bytes: new Uint8Array([1, 2, 3]), when: new Date(5), nothing: undefined };
+  const message = { list: [1, null, 'ü\n'], record: { yes: true } };
   const reply = new Promise(done => child.onMessage(done));
   const exit = exitOf(child);
   child.postMessage(message);

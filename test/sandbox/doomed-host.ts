@@ -1,4 +1,4 @@
-// A host that starts the runner, has it run a body that leaves a timer behind, and waits to be killed.
+// A host that starts the runner, has it run a body that never yields again, and waits to be killed.
 import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
 import { startChildProcess } from '#rarezaz/shell/child-process.ts';
 
@@ -11,7 +11,7 @@ const executor = createRarezazOpExecutor({
   },
 });
 const scope = { tenantId: 'owner', appId: 'app', viewer: null };
-const body = 'async () => { setInterval(() => {}, 1000); }';
+const body = 'async () => { setTimeout(() => { for (;;); }, 0); }';
 await executor.run(
   { opName: 'op', appId: 'app', body, codeHash: body, params: undefined, scope },
   { dispatch: async () => ({ ok: true }) },

@@ -31,7 +31,7 @@ afterEach(() => {
 function impostor(program: string, options: { bootTimeoutMs?: number } = {}): ProcessOpExecutor {
   const path = join(folder, `${randomUUID()}.mjs`);
   writeFileSync(path, program);
-  const spawn = () => shell.startChildProcess({ program: path, serviceName: 'impostor', jsonMessages: true });
+  const spawn = () => shell.startChildProcess({ program: path, serviceName: 'impostor' });
   return new ProcessOpExecutor({ spawn, ...options });
 }
 
@@ -76,11 +76,13 @@ test('runs that arrive during the start share one process, which lives on past s
 test('a run that never yields is ended by its signal, with all others; the next starts anew', async () => {
   const executor = createRarezazOpExecutor(shell);
   const limit = new AbortController();
-  const waiting = run(executor, 'async (params, ctx) => ctx.db.query()', {
-    facade: { dispatch: () => new Promise(() => {}) },
+  const dispatch = vi.fn(() => new Promise<never>(() => {}));
+  const waiting = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch } });
+  const looping = run(executor, 'async (params, ctx) => { ctx.db.query(); await 0; for (;;); }', {
+    signal: limit.signal,
+    facade: { dispatch },
   });
-  const looping = run(executor, 'async () => { for (;;); }', { signal: limit.signal });
-  await sleep(400);
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalledTimes(2), 5000);
   limit.abort(new Error("operation 'op' timed out"));
   const ended = { ok: false, error: "op 'op' aborted: operation 'op' timed out" };
   expect(await Promise.all([waiting, looping])).toEqual([ended, ended]);
@@ -135,8 +137,9 @@ test('closing ends the runs in flight, and answers that come later go nowhere', 
   const executor = createRarezazOpExecutor(shell);
   executor.close();
   const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
-  const inFlight = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch: () => promise } });
-  await sleep(400);
+  const dispatch = vi.fn(() => promise);
+  const inFlight = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch } });
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled(), 5000);
   executor.close();
   executor.close();
   expect(await inFlight).toEqual({ ok: false, error: 'executor closed' });
@@ -176,6 +179,43 @@ test('what goes on after a run has answered is served no more', async () => {
   expect(dispatch).not.toHaveBeenCalled();
 });
 
+test('answers that a body never takes don’t fill the host', async () => {
+  let answered = 0;
+  let held = 0;
+  const executor = createRarezazOpExecutor({
+    startChildProcess(options) {
+      const child = shell.startChildProcess(options);
+      const postMessage = (message: object) => {
+        if ('envelope' in message) {
+          answered++;
+          held += String(message.envelope).length;
+        }
+        return child.postMessage(message);
+      };
+      return { ...child, postMessage };
+    },
+  });
+  const facade: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(1e7) }) };
+  const looping = run(
+    executor,
+    'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }',
+    { facade },
+  );
+  await vi.waitFor(() => expect(answered).toBe(50), 10_000);
+  expect(held).toBeLessThan(2.1e8);
+  executor.close();
+  await looping;
+});
+
+test('what an app leaves behind holds up no other app for long', async () => {
+  const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
+  const body = 'async () => { setTimeout(() => { for (;;); }, 0); }';
+  expect(await run(executor, body)).toEqual({ ok: true });
+  const others = ['b', 'c'].map(appId => run(executor, `async () => '${appId}'`, { appId }));
+  expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));
+  expect(children).toHaveLength(2);
+});
+
 test('an operation that calls itself without end fails before it fills the host', async () => {
   const executor = createRarezazOpExecutor(shell);
   const body = 'async (params, ctx) => ctx.operations.op()';
@@ -186,7 +226,7 @@ test('an operation that calls itself without end fails before it fills the host'
   });
 });
 
-test('the runner does not outlive a host that is killed, whatever its bodies left behind', async () => {
+test('the runner does not outlive a host that is killed, even if it never yields', async () => {
   const program = join(import.meta.dirname, 'doomed-host.ts');
   const host = shell.startChildProcess({ program, serviceName: 'doomed-host' });
   const runner = await new Promise<number>(done => host.onMessage(pid => done(pid as number)));
@@ -229,7 +269,7 @@ test('whatever a runner sends, the host stands', async () => {
   const executor = impostor(`
     const id = run => ({ id: run.id, callId: 'x' });
     process.on('message', run => {
-      const wrong = [null, 1, 'x', [], {}, { t: 'none' }, { t: 'done' }, { t: 'done', id: run.id }, { t: 'done', id: run.id, envelope: {} },
+      const wrong = [null, 1, 'x', [], {}, { t: 'none' }, { cmd: 'NODE_HANDLE_ACK' }, { t: 'done' }, { t: 'done', id: run.id }, { t: 'done', id: run.id, envelope: {} },
         { t: 'done', id: '__proto__', envelope: '1' }, { t: 'dispatch', ...id(run) }, { t: 'dispatch', ...id(run), method: {} },
         { t: 'dispatch', ...id(run), method: 'm', params: {} }, { t: 'dispatch', ...id(run), method: 'm', params: '{' }, { t: 'ready' }];
       for (const message of wrong) process.send(message);
@@ -247,13 +287,13 @@ test('a body that got out of its context finds a process that can do nothing', a
   writeFileSync(join(folder, 'secret'), 'secret');
   const program = join(import.meta.dirname, 'escaped.ts');
   const runtimeFlags = [...RUNNER_FLAGS, `--allow-fs-read=${program}`];
-  const child = shell.startChildProcess({ program, serviceName: 'escaped', runtimeFlags, jsonMessages: true });
+  const child = shell.startChildProcess({ program, serviceName: 'escaped', runtimeFlags });
   const { results, left } = await new Promise<{ results: Record<string, string>; left: string[] }>(done =>
     child.onMessage(message => done(message as never)),
   );
   const { 'load native code': native, 'make code': code, ...others } = results;
   expect([native, code]).toEqual(['ERR_DLOPEN_DISABLED', 'EvalError']);
   expect(Object.entries(others).filter(([, outcome]) => outcome !== 'ERR_ACCESS_DENIED')).toEqual([]);
-  const own = ['reallyExit', 'exit', '_fatalException', 'emitWarning', 'nextTick', '_tickCallback'];
+  const own = ['_fatalException', 'emitWarning', 'nextTick', '_tickCallback'];
   expect(left).toEqual([...own, 'send', '_send', 'disconnect', '_disconnect']);
 });

@@ -26,23 +26,17 @@ const BACKSLASH = 92;
 function isDeeperThan(text: Json, limit: number): boolean {
   if (text.length <= limit * 2) return false;
   let depth = 0;
+  let isInText = false;
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
-    if (code === QUOTE) {
-      at = text.indexOf('"', at + 1);
-      while (isEscaped(text, at)) at = text.indexOf('"', at + 1);
-      if (at < 0) return false;
+    if (code === QUOTE) isInText = !isInText;
+    else if (isInText) {
+      if (code === BACKSLASH) at++;
     } else if (code === 91 || code === 123) {
       if (++depth > limit) return true;
     } else if (code === 93 || code === 125) depth--;
   }
   return false;
-}
-
-function isEscaped(text: string, at: number): boolean {
-  let before = at - 1;
-  while (text.charCodeAt(before) === BACKSLASH) before--;
-  return (at - before) % 2 === 0;
 }
 
 /** The envelope of a run. Whatever the text turns out to be, an envelope comes out. */

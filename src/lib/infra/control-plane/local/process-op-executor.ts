@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
+import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
 import { answerCall } from './answer-call.ts';
 import { readEnvelope, writeJson } from './json-text.ts';
@@ -8,7 +9,8 @@ import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 
 /** A started runner as the executor sees it. */
 export interface OpRunnerChildHandle {
-  postMessage(message: HostMessage): void;
+  /** Settles when the runner has taken the message in, or is gone. */
+  postMessage(message: HostMessage): Promise<void>;
   /** Nothing is known of the message: a body may have got hold of the process that sends it. */
   onMessage(listener: (message: unknown) => void): void;
   onExit(listener: (code: number | null, signal: string | null) => void): void;
@@ -20,24 +22,38 @@ export interface OpRunnerChildHandle {
 export interface ProcessOpExecutorOptions {
   readonly spawn: () => OpRunnerChildHandle;
   readonly bootTimeoutMs?: number;
+  /** How long a run may wait for its start while no other is under way. */
+  readonly startTimeoutMs?: number;
   readonly memoryLimit?: number;
   readonly memoryCheckMs?: number;
 }
 
 /**
- * Calls of bodies that may wait for their answers at once. An operation that calls itself, or one that never waits,
- * would fill the host's memory long before its time is up.
+ * Characters that the host holds at once for calls of bodies. An operation that calls itself, or one that never takes its
+ * answers, would fill the host's memory long before its time is up.
  */
-const MOST_CALLS = 10_000;
+const MOST_HELD = 200_000_000;
+/** What a call counts beside its texts. */
+const CALL_SIZE = 20_000;
 
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
+  held: number;
+}
+
+/** Whether there is room for so many more characters, which are then taken. */
+function hold(child: Child, size: number): boolean {
+  if (child.held + size > MOST_HELD) return false;
+  child.held += size;
+  return true;
 }
 
 interface Run {
   readonly facade: OpFacade;
-  readonly finish: (envelope: OpEnvelope) => void;
+  started: boolean;
+  /** Without an envelope the run has to be given to another runner. */
+  readonly finish: (envelope: OpEnvelope | undefined) => void;
 }
 
 /** Runs bodies in one process for all apps, started at the first run. Killing it is the only way to end a run early. */
@@ -45,34 +61,58 @@ export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
   readonly #runs = new Map<string, Run>();
   #child: Child | undefined;
-  #callsInService = 0;
 
   constructor(options: ProcessOpExecutorOptions) {
-    this.#options = { bootTimeoutMs: 15_000, memoryLimit: 1024 ** 3, memoryCheckMs: 250, ...options };
+    this.#options = {
+      bootTimeoutMs: 15_000,
+      startTimeoutMs: 5000,
+      memoryLimit: 1024 ** 3,
+      memoryCheckMs: 250,
+      ...options,
+    };
   }
 
   async run({ signal, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
-    if (signal?.aborted) return failure(abortText(signal));
-    const child = await this.#readyChild();
-    // The signal may have fired while the runner started.
-    if (signal?.aborted) return failure(abortText(signal));
+    const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope) };
+    for (;;) {
+      if (signal?.aborted) return failure(abortText(signal));
+      const child = await this.#readyChild();
+      // The signal may have fired while the runner started.
+      if (signal?.aborted) return failure(abortText(signal));
+      const envelope = await this.#runIn(child, message, facade, signal);
+      if (envelope) return envelope;
+    }
+  }
 
+  #runIn(
+    { handle }: Child,
+    message: SandboxRun,
+    facade: OpFacade,
+    signal: AbortSignal | undefined,
+  ): Promise<OpEnvelope | undefined> {
     const id = randomUUID();
     return new Promise(resolve => {
-      const abort = () => this.#tearDown(`op '${request.opName}' aborted: ${abortText(signal)}`);
+      const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
       signal?.addEventListener('abort', abort, { once: true });
-      const finish = (envelope: OpEnvelope) => {
+      const startTimer = setTimeout(() => this.#restartIfHeldUp(), this.#options.startTimeoutMs);
+      const finish = (envelope: OpEnvelope | undefined) => {
         this.#runs.delete(id);
+        clearTimeout(startTimer);
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
       };
-      this.#runs.set(id, { facade, finish });
-      child.handle.postMessage({ t: 'run', id, ...request, params: writeJson(params), scope: JSON.stringify(scope) });
+      this.#runs.set(id, { facade, started: false, finish });
+      void handle.postMessage({ t: 'run', id, ...message });
     });
   }
 
+  /** What a run leaves behind, such as a timer, may never yield. Nothing is lost then: no run has done anything yet. */
+  #restartIfHeldUp(): void {
+    if (this.#runs.values().every(run => !run.started)) this.#tearDown(undefined);
+  }
+
   close(): void {
-    this.#tearDown('executor closed');
+    this.#tearDown(failure('executor closed'));
   }
 
   async #readyChild(): Promise<Child> {
@@ -95,7 +135,7 @@ export class ProcessOpExecutor implements OpExecutor {
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const tooLate = () => reject(new Error('op runner child did not become ready'));
     const bootTimer = setTimeout(tooLate, this.#options.bootTimeoutMs);
-    const child: Child = { handle, ready };
+    const child: Child = { handle, ready, held: 0 };
     handle.onMessage(message => {
       if (isMessage(message, 'ready')) {
         clearTimeout(bootTimer);
@@ -108,7 +148,7 @@ export class ProcessOpExecutor implements OpExecutor {
       reject(new Error(`op runner child exited ${how}`));
       if (child !== this.#child) return;
       this.#child = undefined;
-      this.#failRuns(`op runner process exited unexpectedly ${how}`);
+      this.#endRuns(failure(`op runner process exited unexpectedly ${how}`));
     });
     ready.then(
       () => this.#watchMemory(child),
@@ -118,25 +158,27 @@ export class ProcessOpExecutor implements OpExecutor {
   }
 
   #receive(child: Child, message: unknown): void {
-    if (isMessage(message, 'done')) this.#runs.get(message.id)?.finish(readEnvelope(message.envelope));
-    else if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
+    if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
+    else if (isMessage(message, 'done')) this.#runs.get(message.id)?.finish(readEnvelope(message.envelope));
+    else if (isMessage(message, 'started')) {
+      const run = this.#runs.get(message.id);
+      if (run) run.started = true;
+    }
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
-    const envelope = await this.#serve(run.facade, method, params);
-    if (child === this.#child) child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
-  }
-
-  async #serve(facade: OpFacade, method: string, params: string | undefined): Promise<string> {
-    if (this.#callsInService >= MOST_CALLS) return JSON.stringify(failure('Too many calls are waiting for an answer.'));
-    this.#callsInService++;
-    try {
-      return await answerCall(facade, method, params);
-    } finally {
-      this.#callsInService--;
-    }
+    const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
+    const size = CALL_SIZE + method.length + (params?.length ?? 0);
+    if (!hold(child, size)) return answer(TOO_MUCH_HELD);
+    const envelope = await answerCall(run.facade, method, params);
+    if (child !== this.#child) return;
+    // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
+    const beyond = Math.max(0, envelope.length - CALL_SIZE);
+    const fits = hold(child, beyond);
+    await answer(fits ? envelope : TOO_MUCH_HELD);
+    child.held -= fits ? size + beyond : size;
   }
 
   /** The engine's own limit doesn't count buffers, which can fill the machine. */
@@ -145,15 +187,16 @@ export class ProcessOpExecutor implements OpExecutor {
     while (child === this.#child) {
       const used = await child.handle.residentMemory?.();
       if (used === undefined) return;
-      if (used > memoryLimit && child === this.#child) this.#tearDown('op runner process used too much memory');
+      if (used > memoryLimit && child === this.#child)
+        this.#tearDown(failure('op runner process used too much memory'));
       await sleep(memoryCheckMs, undefined, { ref: false });
     }
   }
 
-  #tearDown(reason: string): void {
+  #tearDown(outcome: OpEnvelope | undefined): void {
     const child = this.#child;
     this.#child = undefined;
-    this.#failRuns(reason);
+    this.#endRuns(outcome);
     if (child) this.#discard(child);
   }
 
@@ -166,12 +209,13 @@ export class ProcessOpExecutor implements OpExecutor {
     }
   }
 
-  #failRuns(reason: string): void {
-    for (const run of [...this.#runs.values()]) run.finish(failure(reason));
+  #endRuns(outcome: OpEnvelope | undefined): void {
+    for (const run of [...this.#runs.values()]) run.finish(outcome);
   }
 }
 
 const failure = (error: string): OpEnvelope => ({ ok: false, error });
+const TOO_MUCH_HELD = JSON.stringify(failure('Too many calls are waiting for an answer.'));
 
 function abortText(signal: AbortSignal | undefined): string {
   const reason: unknown = signal?.reason;
@@ -183,6 +227,7 @@ type Message<T extends RunnerMessage['t']> = Extract<RunnerMessage, { t: T }>;
 
 const TEXTS: { readonly [T in RunnerMessage['t']]: readonly string[] } = {
   ready: [],
+  started: ['id'],
   dispatch: ['id', 'callId', 'method'],
   done: ['id', 'envelope'],
 };

@@ -60,7 +60,7 @@ export class OpSandbox {
   async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
-    const tooLong = isTooLong(params) && failure('The parameters are too large.');
+    const tooLong = (isTooLong(method) || isTooLong(params)) && failure('The parameters are too large.');
     run.context.answerCall(id, call, tooLong || (await run.dispatch(method, params)));
   }
 }

@@ -21,6 +21,8 @@ export type HostMessage =
 export type RunnerMessage =
   /** Sent once, when the runner takes messages. */
   | { readonly t: 'ready' }
+  /** Sent before anything of the run happens. */
+  | { readonly t: 'started'; readonly id: string }
   | {
       readonly t: 'dispatch';
       /** The run's id. */
