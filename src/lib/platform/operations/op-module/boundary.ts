@@ -15,6 +15,9 @@ export interface HostFunctions {
   readonly compute: (name: string, first?: string, second?: string) => string;
 }
 
+/** A question that the host answers at once. Its failures are thrown as errors of the context's own. */
+export type Ask = (name: string, first?: string, second?: string) => string;
+
 /** What the host may call inside the context. None of it throws or answers anything. */
 export interface ContextFunctions {
   /** Takes the value that the body's text evaluated to, before any run. */

@@ -12,9 +12,6 @@ import { installCrypto } from './web-crypto.ts';
 /** Part of the key under which contexts are kept: a changed runtime never meets old ones. */
 export const OP_MODULE_WRAPPER_VERSION = 'v3';
 
-/** A question that the host answers at once. Its failures are thrown as errors of the context's own. */
-export type Ask = (name: string, first?: string, second?: string) => string;
-
 /** The host's functions, one by one: a list or record of them would itself be an object of the host. */
 export type InstallRuntime = (
   callHost: HostFunctions['callHost'],
@@ -73,7 +70,7 @@ function furnish(own: typeof parts): InstallRuntime {
     const { slice, indexOf } = String.prototype;
     const { apply } = Reflect;
 
-    const ask: Ask = (name, first, second) => {
+    const ask = (name: string, first?: string, second?: string): string => {
       let answer: string;
       try {
         answer = compute(name, first, second);

@@ -1,5 +1,4 @@
-import type { SafeGlobals } from './boundary.ts';
-import type { Ask } from './runtime.ts';
+import type { Ask, SafeGlobals } from './boundary.ts';
 
 type Pair = [string, string];
 

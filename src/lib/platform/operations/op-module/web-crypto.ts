@@ -1,5 +1,4 @@
-import type { ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
-import type { Ask } from './runtime.ts';
+import type { Ask, ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
 import type { makeValueCodec as MakeValueCodec, ValueCodec } from './value-codec.ts';
 
 interface KeyFacts {
