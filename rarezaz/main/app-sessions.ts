@@ -19,7 +19,7 @@ import type { SessionState } from '#platform/runtime/transport.ts';
 import type { OpenedApp, SessionSummary } from '../shared/installed-app.ts';
 import type { AppStore } from './apps.ts';
 import type { CloudCalls } from './cloud-calls.ts';
-import type { RarezazRuntime } from './context.ts';
+import type { RarezazRuntime } from './runtime.ts';
 
 /** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;

@@ -22,8 +22,8 @@ import type {
 } from '../shared/installed-app.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
 import type { Bounds } from '../shell/desktop-shell.ts';
-import type { RarezazRuntime } from './context.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
+import type { RarezazRuntime } from './runtime.ts';
 
 export interface InstallSpecInput {
   /** Not validated yet. */

@@ -1,6 +1,4 @@
 import type { UiLocale } from '#i18n/locales.ts';
-import type { LocalRuntime } from '#infra/control-plane/local/runtime.ts';
-import type { UserViewer } from '#modules/apps/viewer.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './app-sessions.ts';
 import type { AppWindows } from './app-windows.ts';
@@ -10,6 +8,7 @@ import type { Broadcast } from './events.ts';
 import type { RarezazIntegration } from './integration.ts';
 import type { Launchers } from './launcher.ts';
 import type { NativeRarezazHost } from './rarezaz-host.ts';
+import type { RarezazRuntime } from './runtime.ts';
 import type { RuntimeApi } from './runtime-api.ts';
 import type { StreamHub } from './streams.ts';
 import type { Telemetry } from './telemetry.ts';
@@ -33,15 +32,4 @@ export interface HostContext {
   /** The language of the host's own texts. */
   readonly locale: UiLocale;
   readonly broadcast: Broadcast;
-}
-
-/** The platform on this device: database, files, and what runs the apps' own operations. */
-export interface RarezazRuntime {
-  readonly dataDir: string;
-  readonly local: LocalRuntime;
-  /** The one person of this device, who owns all its apps. */
-  readonly viewer: UserViewer;
-  readonly firstRun: boolean;
-  /** Ends the runs in flight and closes the database. */
-  close(): void;
 }

@@ -10,7 +10,7 @@ import { CloudService } from '#test/service/cloud-service.ts';
 import { RecordingShell } from '#test/shell/recording-shell.ts';
 import type { RunOperationCall } from '../shared/api.ts';
 import { type CloudClient, openCloudClient } from './cloud.ts';
-import type { RarezazRuntime } from './context.ts';
+import type { RarezazRuntime } from './runtime.ts';
 import { bootRarezazRuntime } from './runtime.ts';
 import { RuntimeApi } from './runtime-api.ts';
 

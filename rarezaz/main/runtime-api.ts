@@ -21,8 +21,8 @@ import type { InvokeOutcome, RunOperationReply, SessionState, StoredFile } from 
 import type { FileUpload, RunOperationCall } from '../shared/api.ts';
 import { previewAccess, rarezazAccess } from './access.ts';
 import type { CloudCalls } from './cloud-calls.ts';
-import type { RarezazRuntime } from './context.ts';
 import { RouteError } from './errors.ts';
+import type { RarezazRuntime } from './runtime.ts';
 import { SessionNamer } from './session-namer.ts';
 
 /** An operation that an agent in the service asks this device to run. */

@@ -9,7 +9,7 @@ import { users } from '#infra/db/schema.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import { addApp, appSpec } from '#test/platform-data.ts';
 import { RecordingShell } from '#test/shell/recording-shell.ts';
-import type { RarezazRuntime } from './context.ts';
+import type { RarezazRuntime } from './runtime.ts';
 import { bootRarezazRuntime } from './runtime.ts';
 
 let folder: string;

@@ -1,10 +1,21 @@
 import { join } from 'node:path';
-import { installLocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import type { UserViewer } from '#modules/apps/viewer.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { CloudClient } from './cloud.ts';
-import type { RarezazRuntime } from './context.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
 import { createRarezazOpExecutor } from './op-executor.ts';
+
+/** The platform on this device: database, files, and what runs the apps' own operations. */
+export interface RarezazRuntime {
+  readonly dataDir: string;
+  readonly local: LocalRuntime;
+  /** The one person of this device, who owns all its apps. */
+  readonly viewer: UserViewer;
+  readonly firstRun: boolean;
+  /** Ends the runs in flight and closes the database. */
+  close(): void;
+}
 
 /** Where this device keeps its apps and their data. */
 export const dataFolder = (shell: Pick<DesktopShell, 'getPath'>): string =>
