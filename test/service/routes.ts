@@ -3,10 +3,27 @@ import { computeSpecRequirements } from '#platform/dsl/requirements.ts';
 import type { AgentReattachRequest, AiStreamRequest } from '#platform/runtime/transport.ts';
 import type { InstalledVersion, PackageProof } from '#rarezaz/main/cloud-calls.ts';
 import type { DeviceAgentInvoke } from '#rarezaz/main/cloud-streams.ts';
+import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import type { BuilderInvokeRequest } from '#rarezaz/shared/stream-relay.ts';
-import type { Answer, CloudService, Handler, ServiceApp, ServiceCall } from './cloud-service.ts';
 import { refuse } from './refuse.ts';
+import type { ServiceApp, ServiceData } from './service-data.ts';
 import { connectPage } from './sign-in-page.ts';
+
+/** One request, with what the service made of it. */
+export interface ServiceCall {
+  readonly method: string;
+  readonly url: URL;
+  readonly headers: Headers;
+  readonly body: Buffer;
+  readonly user: CloudUser | undefined;
+  /** The named segments of the path. */
+  readonly params: Readonly<Record<string, string>>;
+  json<T>(): T;
+}
+
+/** A plain value is sent as JSON. */
+export type Answer = Response | object | Promise<Response | object>;
+export type Handler = (call: ServiceCall, service: ServiceData) => Answer;
 
 const signedIn =
   (handler: Handler): Handler =>
@@ -14,7 +31,7 @@ const signedIn =
     call.user ? handler(call, service) : refuse(401, 'Sign in first', 'unauthorized');
 
 /** For routes of the app that the path or the query names, which only its owner may use. */
-const withOwnApp = (handler: (app: ServiceApp, call: ServiceCall, service: CloudService) => Answer): Handler =>
+const withOwnApp = (handler: (app: ServiceApp, call: ServiceCall, service: ServiceData) => Answer): Handler =>
   signedIn((call, service) => {
     const app = service.apps.get(call.params.appId ?? call.url.searchParams.get('appId') ?? '');
     return app && app.ownerId === call.user?.id ? handler(app, call, service) : refuse(404, 'App not found');
@@ -35,7 +52,7 @@ const agentTurn = ({ appId, sessionId, agentName }: Pick<AgentReattachRequest, '
 const builderTurn = (appId: string, sessionId: string) => `builder ${appId} ${sessionId}`;
 
 const HANDLERS: Readonly<Record<string, Handler>> = {
-  'GET /rarezaz/connect': (call, service) => connectPage(call, service),
+  'GET /rarezaz/connect': ({ url }, service) => connectPage(url, service),
   'DELETE /api/rarezaz/device-token/current': signedIn(({ headers }, service) => {
     service.revokeToken(headers.get('authorization')?.slice('Bearer '.length) ?? '');
     return { ok: true };
