@@ -78,7 +78,7 @@ function sourceFiles(folder) {
 }
 
 const statement =
-  /^\s*(?:import|export)\s+(type\s+)?(?:[\w*{][^'";]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;
+  /^\s*(?:import|export)\s+(?:type\s+)?(?:[\w*{][^'";]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;
 
 function resolveImport(file, name) {
   if (name.startsWith('.')) return relative(root, resolve(root, dirname(file), name));
@@ -96,12 +96,12 @@ for (const folder of ['src', 'app-renderer', 'rarezaz', 'test', 'bench', 'script
   for (const path of sourceFiles(join(root, folder))) {
     const file = relative(root, path);
     const edges = [];
-    for (const [, typeOnly, fixed, lazy] of readFileSync(path, 'utf8').matchAll(statement)) {
+    for (const [, fixed, lazy] of readFileSync(path, 'utf8').matchAll(statement)) {
       const name = fixed ?? lazy;
       const target = resolveImport(file, name);
       const why = target ? forbiddenFile(file, target) : forbiddenPackage(file, name);
       if (why) faults.push(`${file} imports ${name}: ${why}`);
-      if (target && !typeOnly && fixed) edges.push(target);
+      if (target && fixed) edges.push(target);
     }
     graph.set(file, edges);
   }
