@@ -1,8 +1,7 @@
 // Brings a machine to the point where the project runs. Plain JavaScript for whatever Node the machine has (18 or later);
 // everything after it runs on the Node that the project brings as a package.
 import { spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, copyFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -38,18 +37,16 @@ function run(command, args, options = {}) {
 }
 
 function installPackages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-  const stamp = join(modules, '.installed-lock');
-  if (existsSync(node) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const lock = join(root, 'package-lock.json');
+  const installed = join(modules, '.installed-lock.json');
+  if (existsSync(node) && existsSync(installed) && readFileSync(installed).equals(readFileSync(lock))) return;
   console.log('Installing packages…');
   if (!run('npm', ['ci', '--no-audit', '--no-fund']))
     giveUp('The packages could not be installed: see the message of npm above.');
   // An npm that doesn't run approved install scripts leaves the package without its program.
   if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
     giveUp('The package "node" could not be set up: run "npm rebuild node" and start again.');
-  writeFileSync(stamp, lock);
+  copyFileSync(lock, installed);
 }
 
 function isProgram(path) {
@@ -71,15 +68,15 @@ export function findBrowser() {
   return [...onPath, ...(browserPlaces[process.platform] ?? [])].find(isProgram);
 }
 
+/** Installs the browser, and the dialogs that go with its windows, where this takes no question to the person. */
 function installBrowser() {
-  const asRoot = process.getuid?.() === 0;
-  const prefix = asRoot ? [] : ['sudo', '-n'];
-  const mayInstall = existsSync('/usr/bin/apt-get') && (asRoot || run('sudo', ['-n', 'true'], { stdio: 'ignore' }));
-  if (mayInstall) {
+  const isRoot = process.getuid?.() === 0;
+  if (existsSync('/usr/bin/apt-get') && (isRoot || run('sudo', ['-n', 'true'], { stdio: 'ignore' }))) {
     console.log('Installing Chromium…');
-    const apt = (...args) => run([...prefix, 'apt-get'][0], [...prefix, 'apt-get', ...args].slice(1));
-    apt('update', '-qq');
-    apt('install', '-y', '-qq', 'chromium');
+    for (const args of [['update'], ['install', '-y', 'chromium', 'zenity']]) {
+      const [program, ...rest] = [...(isRoot ? [] : ['sudo', '-n']), 'apt-get', '-qq', ...args];
+      run(program, rest, { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
+    }
   }
   return findBrowser() ?? giveUp('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.');
 }
@@ -91,21 +88,24 @@ export function setUp() {
   return { ...process.env, KIVO_BROWSER, PATH: join(modules, '.bin') + delimiter + process.env.PATH };
 }
 
-function newestChange(path) {
-  const stat = statSync(path);
-  if (!stat.isDirectory()) return stat.mtimeMs;
-  return Math.max(stat.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
-}
-
+/** All that the pages can be made of, as the import rules allow it. */
 const pageSources = [
   'app-renderer',
   'messages',
-  'src',
+  'src/i18n',
+  'src/lib/platform',
   'rarezaz/renderer',
   'rarezaz/shared',
   'package-lock.json',
   'vite.config.ts',
 ];
+
+function newestChange(path) {
+  if (/\.test\.tsx?$/.test(path)) return 0;
+  const stat = statSync(path);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return Math.max(stat.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
+}
 
 /** Bundles the pages of the host's windows, unless that was done since they last changed. */
 export function buildPages(env) {

@@ -209,7 +209,8 @@ export class Browser implements WindowHost {
       this.#reloads.set(window, performance.now() + wait);
       setTimeout(() => void session.tell('Page.reload'), wait).unref();
     },
-    'Fetch.requestPaused': request => void this.#answer(request).catch(() => {}),
+    'Fetch.requestPaused': request =>
+      void this.#answer(request).catch(() => this.#refuse(request.requestId).catch(() => {})),
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       session?.contexts.set(context.id, context);

@@ -53,6 +53,12 @@ const preferences = {
   translate: { enabled: false },
 };
 
+/** Under a plain locale the browser finds no file whose name has other letters than English ones. */
+function environment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
+}
+
 /** Starts the browser without a window. It leaves by itself when this process is gone. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   const file = join(program.profile, 'Default', 'Preferences');
@@ -61,6 +67,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
     writeFileSync(file, JSON.stringify(preferences));
   }
   return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
+    env: environment(),
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // In a process group of its own: Ctrl+C in a terminal is for the host, which then closes the windows in order.
     detached: true,
