@@ -7,8 +7,7 @@ import { db } from '#infra/db/db.ts';
 import { users } from '#infra/db/schema.ts';
 import { writeWholeFile } from '#infra/storage/write-file.ts';
 import type { Viewer } from '#modules/apps/viewer.ts';
-import { fieldAt } from '#platform/dsl/records.ts';
-import { parseJson } from '#platform/runtime/text-stream.ts';
+import { fieldAt, parseJson } from '#platform/dsl/records.ts';
 
 export const DEVICE_FILE = 'device.json';
 const DISPLAY_NAME = 'This device';

@@ -1,6 +1,6 @@
 // How the service streams: server-sent events whose data is JSON. What can't be read is passed over and never ends a stream.
-import { isPlainRecord } from '#platform/dsl/records.ts';
-import { parseJson, piecesOf } from '#platform/runtime/text-stream.ts';
+import { isPlainRecord, parseJson } from '#platform/dsl/records.ts';
+import { piecesOf } from '#platform/runtime/text-stream.ts';
 import type { BuilderEvent, BuilderStreamItem } from '../shared/stream-relay.ts';
 
 export interface SseEvent {

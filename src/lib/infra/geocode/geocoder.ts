@@ -2,6 +2,7 @@
 // which asks its callers for patience.
 import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
+import { parseJson } from '#platform/dsl/records.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import { db } from '../db/db.ts';
 import { geocodeCache } from '../db/schema.ts';
@@ -110,13 +111,9 @@ export const geocodePlace = (query: string, options?: GeocodeOptions): Promise<G
 const normalizeGeocodeKey = (query: string, language: string) =>
   `${language.toLowerCase()}\n${query.toLowerCase().replace(/\s+/g, ' ')}`;
 
-async function readCache(key: string): Promise<GeocodeMatch[] | null> {
+async function readCache(key: string): Promise<GeocodeMatch[] | undefined> {
   const row = await db.select().from(geocodeCache).where(eq(geocodeCache.key, key)).get();
-  try {
-    return row ? JSON.parse(row.results) : null;
-  } catch {
-    return null;
-  }
+  return parseJson(row?.results) as GeocodeMatch[] | undefined;
 }
 
 async function writeCache(key: string, matches: GeocodeMatch[], provider: Upstream['provider']): Promise<void> {

@@ -1,7 +1,7 @@
 // Who may do what in an app: the stored form of a document's access rules, and the tests against them. The host
 // process and every page run the same functions, so nothing here reads a database or throws.
 import type { AccessSubject, AppAccess, CollectionAccess } from './access-schema.ts';
-import { isPlainRecord, ownField } from './records.ts';
+import { isPlainRecord, ownField, parseJson } from './records.ts';
 
 const SUBJECT_FIELDS = ['read', 'create', 'update', 'delete', 'allOwners'] as const;
 
@@ -113,14 +113,7 @@ export function compileAccessPolicy(spec: { readonly access?: AppAccess | undefi
 
 /** Reads a stored policy, as JSON text or already parsed; null means that it has to be compiled again. */
 export function parseStoredAccessPolicy(stored: unknown): CompiledAccessPolicy | null {
-  let value = stored;
-  if (typeof stored === 'string') {
-    try {
-      value = JSON.parse(stored);
-    } catch {
-      return null;
-    }
-  }
+  const value = typeof stored === 'string' ? parseJson(stored) : stored;
   if (!isPlainRecord(value) || value.v !== 1 || !Array.isArray(value.roles)) return null;
   const policy = value as Partial<CompiledAccessPolicy>;
   return {

@@ -1,3 +1,12 @@
+/** The value of a JSON text; undefined for one that is missing or can't be read. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** True for a record of plain data, as parsed from JSON; false for lists, dates, files and every other kind of value. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;

@@ -1,5 +1,5 @@
 // The two forms in which the service streams: server-sent events for agents, single data lines for AI text.
-import { fieldAt, isPlainRecord } from '../dsl/records.ts';
+import { fieldAt, isPlainRecord, parseJson } from '../dsl/records.ts';
 import type { AgentStreamEvent, AgentStreamItem, AiStreamFrame } from './transport.ts';
 
 type Body = ReadableStream<Uint8Array>;
@@ -63,11 +63,3 @@ const fieldOf = (lines: string[], field: string): string | undefined =>
 
 const toNumber = (text: string | undefined): number | null =>
   text && Number.isFinite(Number(text)) ? Number(text) : null;
-
-export function parseJson(text: string | undefined): unknown {
-  try {
-    return text ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
-}

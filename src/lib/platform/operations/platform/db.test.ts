@@ -47,6 +47,14 @@ test('rows come back flat, with the columns and stamps of the platform and no fo
   expect(await column('_id', {})).toEqual(ids);
 });
 
+test('a row may have any field', async () => {
+  const row = JSON.parse('{"__proto__":{"a":1},"constructor":2,"":3}');
+  await insert([row], asGuest);
+  const [stored] = await query();
+  expect(Object.entries(stored ?? {})).toEqual(expect.arrayContaining(Object.entries(row)));
+  expect(await call('delete', { where: JSON.parse('{"__proto__":1}') })).toEqual({ deleted: 0 });
+});
+
 test('a filter is exact, also about types and missing values', async () => {
   const rows = [
     { a: 5 },
@@ -118,6 +126,9 @@ test('an aggregate answers one value or one for each group', async () => {
   expect(await total({ op: 'count' })).toEqual({ value: 4 });
   expect(await total({ op: 'avg', field: 'n', where: { done: true } })).toEqual({ value: 2.5 });
   expect(await total({ op: 'sum', field: 'none' })).toEqual({ value: null });
+  await insert([{ at: 2 ** 62 }, { at: 2 ** 62 }]);
+  expect(await total({ op: 'sum', field: 'at' })).toEqual({ value: 2 ** 63 });
+  await call('delete', { where: { at: 2 ** 62 } });
   expect(await total({ op: 'sum', field: 'n', groupBy: 'done' })).toEqual({
     groups: [
       { key: null, value: 0 },

@@ -10,11 +10,11 @@ import { ExpectedError } from '#infra/errors.ts';
 import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
 import { ensureCollectionTable, jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/data.ts';
-import { setOwnField } from '#platform/dsl/records.ts';
+import { parseJson, setOwnField } from '#platform/dsl/records.ts';
 import { defineOperation, type OperationContext } from '../operation.ts';
+import { AnyRecord } from './any-record.ts';
 import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
 import { ensureQueryIndex, isComparable, orderSql, pageSql, patchSql, sumSql, type Where, whereSql } from './db-sql.ts';
-import { AnyRow } from './rows.ts';
 
 /** No caller writes these. */
 const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
@@ -24,7 +24,6 @@ const ALL_OWNERS_DESCRIPTION =
 
 const CollectionName = z.string().describe("Collection name, e.g. 'employees'");
 const AllOwners = z.boolean().optional().describe(ALL_OWNERS_DESCRIPTION);
-const AnyRecord = z.record(z.string(), z.unknown());
 const Count = z.int().min(0);
 
 export const dbQuery = defineOperation({
@@ -42,7 +41,7 @@ export const dbQuery = defineOperation({
     select: z.array(z.string()).optional().describe('Project only these fields (plus _id/_version) into the result.'),
     allOwners: AllOwners,
   }),
-  outputSchema: z.array(AnyRow),
+  outputSchema: z.array(AnyRecord),
   async handler({ collection, where = {}, orderBy = [], limit, offset, select, allOwners }, context) {
     const found = await findCollection(context, collection);
     const reach = found && (await openCollection('query', found, context, allOwners));
@@ -72,21 +71,13 @@ function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: re
     _version: version,
     ...(owner !== undefined && { _owner: owner?.startsWith('u:') ? owner.slice(2) : null }),
   };
-  const fields = parseFields(data);
+  const fields = (parseJson(data) ?? {}) as Record<string, unknown>;
   if (select.length === 0) return { ...columns, ...fields, ...columns };
   const record: Record<string, unknown> = { ...columns };
   for (const field of select) {
     if (Object.hasOwn(fields, field) && !Object.hasOwn(columns, field)) setOwnField(record, field, fields[field]);
   }
   return record;
-}
-
-function parseFields(data: string): Record<string, unknown> {
-  try {
-    return JSON.parse(data);
-  } catch {
-    return {};
-  }
 }
 
 /** The rows of a statement, none when SQLite can't make sense of it. A failing database is no empty collection. */
@@ -231,7 +222,8 @@ export const dbDelete = defineOperation({
 
 const OPERATORS = {
   count: () => sql`COUNT(*)`,
-  sum: (value: SQL) => sql`SUM(${value})`,
+  // As a fraction: a sum of whole numbers fails where it leaves their range.
+  sum: (value: SQL) => sql`SUM(${value} * 1.0)`,
   avg: (value: SQL) => sql`AVG(${value})`,
   min: (value: SQL) => sql`MIN(${value})`,
   max: (value: SQL) => sql`MAX(${value})`,

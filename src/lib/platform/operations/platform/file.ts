@@ -3,8 +3,8 @@ import { z } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
 import { loadFileBytes } from '#modules/apps/files/store.ts';
 import { defineOperation } from '../operation.ts';
+import { AnyRecord } from './any-record.ts';
 import { readDocumentText } from './document-text.ts';
-import { AnyRow } from './rows.ts';
 import { readSpreadsheet } from './spreadsheet.ts';
 
 const EXTRACT_DEFAULT_MAX_CHARS = 20_000;
@@ -28,7 +28,7 @@ export const fileParseExcel = defineOperation({
   }),
   outputSchema: z.object({
     headers: z.array(z.string()),
-    rows: z.array(AnyRow),
+    rows: z.array(AnyRecord),
     sheetName: z.string(),
     totalRows: Position,
     warnings: z.array(z.string()),
