@@ -9,6 +9,7 @@ const PROGRAM_FILES = [
   'package.json',
   'rarezaz/runner',
   'src/lib/infra/control-plane/sandbox',
+  'src/lib/platform/dsl/lost-filter.ts',
   'src/lib/platform/operations/op-module',
 ];
 

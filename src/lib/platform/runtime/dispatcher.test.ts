@@ -78,6 +78,19 @@ test('an operation call shows while it runs and refreshes the data after it', as
   expect(store.getState().sandboxWarmedAt).toBeTypeOf('number');
 });
 
+test('a deletion whose filter has no value deletes nothing', async () => {
+  const runOperation = vi.fn(async () => ({ result: {} }));
+  const { run, toasts } = session(runOperation);
+  const where = { _id: '{{ state.selected.id }}' };
+  await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where } });
+  expect(runOperation).not.toHaveBeenCalled();
+  expect(toasts()).toEqual([
+    'error: Operation error (400): platform.db.delete would reach every row: nothing in its filter has a value (_id)',
+  ]);
+  await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where: {} } });
+  expect(runOperation).toHaveBeenCalledOnce();
+});
+
 const call = (more: Partial<OperationCall>): Action => ({ type: 'operation.call', operation: 'op', ...more });
 const refusal = new TransportError('Name it.', { status: 422, code: 'no_name' });
 

@@ -1,5 +1,6 @@
 import type { OperationCall } from '../dsl/actions.ts';
 import { resolveValueDeep } from '../dsl/expression/templates.ts';
+import { refuseLostFilter } from '../dsl/lost-filter.ts';
 import { fieldAt } from '../dsl/records.ts';
 import type { StepDeps } from './action-deps.ts';
 import { streamAiGenerate } from './ai-text.ts';
@@ -44,6 +45,8 @@ async function callOperation(
   deps: StepDeps,
 ): Promise<RunOperationReply> {
   const { store, local, appId, sessionId, origin = 'user', transport = browserRuntimeTransport, backend } = deps;
+  const refusal = refuseLostFilter(operation, params);
+  if (refusal) throw new TransportError(refusal, { status: 400, code: 'invalid_params' });
   const request = { appId, operation, params, sessionId, origin };
   if (backend) return backend.runOperation(request);
   if (!streamTo || operation !== 'platform.ai.generate') return transport.runOperation(request);

@@ -27,6 +27,19 @@ test.for([
     'async (params, ctx) => ctx.operations["platform.db.aggregate"]()',
     { ok: true, value: { method: 'platform.db.aggregate' } },
   ],
+  [
+    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined, n: 1 } })',
+    { ok: true, value: { method: 'platform.db.delete', params: { collection: 'notes', where: { n: 1 } } } },
+  ],
+  [
+    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined } })',
+    {
+      ok: false,
+      error: 'platform.db.delete would reach every row: nothing in its filter has a value (_id)',
+      code: 'invalid_params',
+      expected: true,
+    },
+  ],
   // Failures of the host's calls can be caught, or passed on as they are.
   ['async (params, ctx) => ctx.operations["platform.fail"]()', refused],
   [

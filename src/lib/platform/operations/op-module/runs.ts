@@ -1,3 +1,4 @@
+import type { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { ContextFunctions, HostFunctions } from './boundary.ts';
 
 type HostMethod = (params?: unknown) => Promise<unknown>;
@@ -7,6 +8,7 @@ type Envelope = { ok: boolean; value?: unknown; error?: string; code?: string; e
 export function installRuns(
   callHost: HostFunctions['callHost'],
   finishRun: HostFunctions['finishRun'],
+  refuse: typeof refuseLostFilter,
 ): Pick<ContextFunctions, 'setBody' | 'startRun' | 'answerCall'> {
   const { parse, stringify } = JSON;
   const { defineProperty } = Object;
@@ -39,8 +41,11 @@ export function installRuns(
       });
     const platform =
       (method: string): HostMethod =>
-      params =>
-        call(method, params);
+      async params => {
+        const error = refuse(method, params);
+        if (error) throw hostError({ ok: false, error, code: 'invalid_params', expected: true });
+        return call(method, params);
+      };
     return {
       db: {
         query: platform('platform.db.query'),

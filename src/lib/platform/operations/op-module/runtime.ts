@@ -1,5 +1,6 @@
 // The source text of what is evaluated in every context before a body is. It is written as plain functions, so that it
 // is checked like all other code; their texts are put together here. None of them may use anything from outside itself.
+import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
 import { installRuns } from './runs.ts';
 import { makeStructuredClone } from './structured-clone.ts';
@@ -31,6 +32,7 @@ const parts = {
   installCrypto,
   makeStructuredClone,
   makeValueCodec,
+  refuseLostFilter,
 };
 
 function furnish(own: typeof parts): InstallRuntime {
@@ -96,7 +98,7 @@ function furnish(own: typeof parts): InstallRuntime {
       structuredClone: own.makeStructuredClone(),
     };
     for (const [name, value] of Object.entries(globals)) setGlobal(name, value);
-    const runs = own.installRuns(callHost, finishRun);
+    const runs = own.installRuns(callHost, finishRun, own.refuseLostFilter);
     return {
       setBody: runs.setBody,
       startRun: contained(runs.startRun),

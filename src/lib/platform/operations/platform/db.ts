@@ -135,7 +135,7 @@ async function ensureCollection(context: OperationContext, name: string): Promis
 }
 
 const withoutPlatformKeys = (row: Readonly<Record<string, unknown>>) =>
-  Object.fromEntries(Object.entries(row).filter(([field]) => !PLATFORM_KEYS.has(field)));
+  Object.fromEntries(Object.entries(row).filter(([field, value]) => value !== undefined && !PLATFORM_KEYS.has(field)));
 
 const auditUserId = ({ viewer }: OperationContext) => (viewer?.kind === 'user' ? viewer.id : undefined);
 
