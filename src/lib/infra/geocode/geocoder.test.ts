@@ -8,12 +8,11 @@ import { Geocoder } from './geocoder.ts';
 
 type Answer = readonly [status: number, body: unknown];
 
-/** A service that gives the same answer to each request and remembers when it was asked what. */
+/** A service that gives the same answer to each request and remembers what it was asked. */
 async function startService(answer: Answer) {
-  const service = { answer, asked: [] as string[], times: [] as number[], headers: {} as IncomingMessage['headers'] };
+  const service = { answer, asked: [] as string[], headers: {} as IncomingMessage['headers'] };
   const server = createServer((request, response) => {
     service.asked.push(request.url ?? '');
-    service.times.push(performance.now());
     service.headers = request.headers;
     const [status, body] = service.answer;
     response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
@@ -38,6 +37,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.restoreAllMocks();
   for (const { close } of [common, own, data]) close();
 });
 
@@ -111,12 +111,18 @@ test('a kept answer that cannot be read is asked for again', async () => {
 
 test('requests keep their distance, whoever asks, and one that fails does not stop the others', async () => {
   const patient = geocoder(100);
+  const starts: number[] = [];
+  const send = fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementation((...request) => {
+    starts.push(performance.now());
+    return send(...request);
+  });
   common.answer = [500, ''];
   const first = names('a', patient);
   await expect(first).rejects.toThrow();
   common.answer = [200, []];
   await Promise.all(['b', 'c'].map(query => names(query, patient)));
-  const gaps = common.times.slice(1).map((time, index) => time - (common.times[index] ?? 0));
+  const gaps = starts.slice(1).map((time, index) => time - (starts[index] ?? 0));
   expect(gaps).toHaveLength(2);
-  for (const gap of gaps) expect(gap).toBeGreaterThan(90);
+  for (const gap of gaps) expect(gap).toBeGreaterThan(98);
 });

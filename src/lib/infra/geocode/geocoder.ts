@@ -28,7 +28,8 @@ export class Geocoder {
   readonly #defaultBaseUrl: string;
   readonly #spacingMs: number;
   readonly #timeoutMs: number;
-  #lastUpstreamAt = 0;
+  /** By a clock that nobody can set back. */
+  #lastUpstreamAt = Number.NEGATIVE_INFINITY;
   #upstreamChain: Promise<void> = Promise.resolve();
 
   constructor({ defaultBaseUrl = DEFAULT_BASE_URL, spacingMs = 1000, timeoutMs = 8000 } = {}) {
@@ -91,8 +92,8 @@ export class Geocoder {
   /** One request at a time for the whole process, each begun at least a second after the one before. */
   #throttledFetch(url: string): Promise<Response> {
     const turn = this.#upstreamChain.then(async () => {
-      await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - Date.now()));
-      this.#lastUpstreamAt = Date.now();
+      await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - performance.now()));
+      this.#lastUpstreamAt = performance.now();
       const headers = { 'user-agent': USER_AGENT, accept: 'application/json' };
       return fetch(url, { headers, signal: AbortSignal.timeout(this.#timeoutMs) });
     });
