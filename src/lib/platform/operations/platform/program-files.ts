@@ -5,47 +5,18 @@ import { join } from 'node:path';
 /** What the systems start when it is opened. One list for all, so that an app behaves alike on each. */
 const PROGRAM_EXTENSIONS = [
   // Windows
-  ...[
-    'appinstaller',
-    'application',
-    'appref-ms',
-    'appx',
-    'bat',
-    'chm',
-    'cmd',
-    'com',
-    'cpl',
-    'exe',
-    'hta',
-    'inf',
-    'jar',
-  ],
-  ...['js', 'jse', 'lnk', 'msc', 'msi', 'msix', 'msp', 'pif', 'pl', 'ps1', 'py', 'pyc', 'pyw', 'pyz', 'pyzw', 'rb'],
-  ...[
-    'reg',
-    'scf',
-    'scr',
-    'sct',
-    'settingcontent-ms',
-    'url',
-    'vb',
-    'vbe',
-    'vbs',
-    'website',
-    'wsc',
-    'wsf',
-    'wsh',
-    'xll',
-  ],
+  'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jar jnlp js jse lnk',
+  'msc msi msix msixbundle msp msu pif pl ps1 py pyc pyw pyz pyzw rb reg scf scr sct settingcontent-ms shb shs url vb vbe',
+  'vbs vsto website ws wsc wsf wsh xll',
   // macOS
-  ...['action', 'app', 'applescript', 'command', 'fileloc', 'inetloc', 'mobileconfig', 'mpkg', 'pkg', 'prefpane'],
-  ...['saver', 'scpt', 'scptd', 'terminal', 'tool', 'webloc', 'workflow'],
+  'action app applescript command fileloc inetloc mobileconfig mpkg pkg prefpane saver scpt scptd terminal tool webloc',
+  'workflow',
   // Linux
-  ...['appimage', 'desktop', 'flatpakref', 'run', 'sh'],
-];
+  'appimage desktop flatpakref run sh',
+].join(' ');
 
 // Windows ignores dots and blanks at the end of a name, and opens a file by the part before a colon.
-const PROGRAM_NAME = new RegExp(`\\.(${PROGRAM_EXTENSIONS.join('|')})[. ]*(:[^/\\\\]*)?$`, 'i');
+const PROGRAM_NAME = new RegExp(`\\.(${PROGRAM_EXTENSIONS.replaceAll(' ', '|')})[. ]*(:[^/\\\\]*)?$`, 'i');
 
 /** The first bytes of scripts and of native programs, in hexadecimal. */
 const PROGRAM_HEADS = ['2321', '4d5a', '7f454c46', 'feedface', 'feedfacf', 'cefaedfe', 'cffaedfe', 'cafebabe'];
