@@ -1,5 +1,5 @@
 import { utils, write } from '@e965/xlsx';
-import { strToU8, zipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveFile } from '#modules/apps/files/store.ts';
 import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
@@ -66,6 +66,21 @@ test('a sheet becomes a record for each row, with warnings for odd headers', asy
   expect(JSON.stringify((result as { rows: unknown }).rows)).toBe(
     '[{"Name":"c","__EMPTY_2":"b","__proto__":1,"__EMPTY_5":null},{"Name":null,"__EMPTY_2":null,"__proto__":null,"__EMPTY_5":"beyond"}]',
   );
+});
+
+test.each(['A1', 'B2:B3', 'A1:XFD1048576'])('a sheet is read whole where its file says %s', async size => {
+  const entries = unzipSync(workbook({ S: [[], [null, 'a', 'b'], [null, 1], [null, null, 2]] }));
+  const sheet = 'xl/worksheets/sheet1.xml';
+  const xml = strFromU8(entries[sheet] as Uint8Array).replace(/(<dimension ref=")[^"]+/, `$1${size}`);
+  const file = zipSync({ ...entries, [sheet]: strToU8(xml) });
+  expect(await call('parseExcel', ['x.xlsx', null, file])).toMatchObject({
+    headers: ['a', 'b'],
+    rows: [
+      { a: 1, b: null },
+      { a: null, b: 2 },
+    ],
+    warnings: [],
+  });
 });
 
 test('dates are the same in every time zone', async () => {

@@ -1,4 +1,5 @@
 // Spreadsheets as header names and one record for each row.
+import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
 import csv from 'papaparse';
 import { assertUnpackable } from './archive.ts';
 
@@ -73,7 +74,7 @@ async function readWorkbook(
   await assertUnpackable(bytes);
   const { read, utils } = await import('@e965/xlsx');
   // Without UTC the dates would shift with the machine's time zone.
-  const { SheetNames: names, Sheets: sheets } = read(bytes, { cellDates: coerceDates, UTC: true });
+  const { SheetNames: names, Sheets: sheets } = read(bytes, { cellDates: coerceDates, UTC: true, dense: true });
   const [first] = names;
   if (first === undefined) {
     warnings.push('workbook has no sheets');
@@ -85,13 +86,29 @@ async function readWorkbook(
   } else if (typeof sheet === 'string' && sheet !== sheetName) {
     warnings.push(`sheet '${sheet}' not found (available: ${names.join(', ')}) — fell back to first`);
   }
-  const found = sheets[sheetName];
+  const found = sheets[sheetName] as DenseWorkSheet | undefined;
   if (!found) {
     warnings.push(`sheet '${sheetName}' is empty`);
     return { sheetName };
   }
-  const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true });
+  const range = filledRange(found['!data']);
+  const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true, range });
   return { sheetName, cells };
+}
+
+/** Measured, since many programs write a size into the file that cuts rows off or spans a million empty ones. */
+function filledRange(rows: readonly (readonly CellObject[])[]): Range {
+  let first = Number.POSITIVE_INFINITY;
+  let last = 0;
+  for (const row of rows) {
+    // Rows and cells that the file doesn't have are holes, which `forEach` passes over.
+    row?.forEach(({ v }, column) => {
+      if (v === undefined) return;
+      first = Math.min(first, column);
+      last = Math.max(last, column);
+    });
+  }
+  return { s: { r: 0, c: Math.min(first, last) }, e: { r: rows.length - 1, c: last } };
 }
 
 const chooseSheet = (names: readonly string[], sheet: string | number | undefined) =>
