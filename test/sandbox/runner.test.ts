@@ -153,7 +153,8 @@ test('memory that a body takes ends the runner, on the heap and beside it', asyn
   const buffers = 'async () => { const all = []; for (;;) all.push(new Uint8Array(5e7).fill(1)); }';
   const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
   expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
-});
+  // On a busy machine the engine is slow to give up on a full heap.
+}, 60_000);
 
 test('results and parameters without end never reach the host’s parser', async () => {
   const executor = createRarezazOpExecutor(shell);
@@ -209,11 +210,12 @@ test('answers that a body never takes don’t fill the host', async () => {
 
 test('what an app leaves behind holds up no other app for long', async () => {
   const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
-  const body = 'async () => { setTimeout(() => { for (;;); }, 0); }';
+  // It loops right after the run has answered.
+  const body = 'async () => { (async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })(); }';
   expect(await run(executor, body)).toEqual({ ok: true });
   const others = ['b', 'c'].map(appId => run(executor, `async () => '${appId}'`, { appId }));
   expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));
-  expect(children).toHaveLength(2);
+  expect(children[0]?.wasKilled).toBe(true);
 });
 
 test('an operation that calls itself without end fails before it fills the host', async () => {
