@@ -85,7 +85,7 @@ test('a deletion whose filter has no value deletes nothing', async () => {
   await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where } });
   expect(runOperation).not.toHaveBeenCalled();
   expect(toasts()).toEqual([
-    'error: Operation error (400): platform.db.delete would reach every row: nothing in its filter has a value (_id)',
+    'error: Operation error (400): platform.db.delete would reach rows it was not meant for: its filter has no value for _id',
   ]);
   await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where: {} } });
   expect(runOperation).toHaveBeenCalledOnce();

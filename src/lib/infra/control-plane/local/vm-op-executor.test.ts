@@ -28,14 +28,14 @@ test.for([
     { ok: true, value: { method: 'platform.db.aggregate' } },
   ],
   [
-    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined, n: 1 } })',
+    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _version: undefined, n: 1 } })',
     { ok: true, value: { method: 'platform.db.delete', params: { collection: 'notes', where: { n: 1 } } } },
   ],
   [
-    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined } })',
+    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined, n: 1 } })',
     {
       ok: false,
-      error: 'platform.db.delete would reach every row: nothing in its filter has a value (_id)',
+      error: 'platform.db.delete would reach rows it was not meant for: its filter has no value for _id',
       code: 'invalid_params',
       expected: true,
     },
