@@ -68,12 +68,12 @@ export function findBrowser() {
   return [...onPath, ...(browserPlaces[process.platform] ?? [])].find(isProgram);
 }
 
-/** Installs the browser, and the dialogs that go with its windows, where this takes no question to the person. */
+/** Installs the browser, and what shows dialogs and opens links beside it, where this takes no question to the person. */
 function installBrowser() {
   const isRoot = process.getuid?.() === 0;
   if (existsSync('/usr/bin/apt-get') && (isRoot || run('sudo', ['-n', 'true'], { stdio: 'ignore' }))) {
     console.log('Installing Chromium…');
-    for (const args of [['update'], ['install', '-y', 'chromium', 'zenity']]) {
+    for (const args of [['update'], ['install', '-y', 'chromium', 'xdg-utils', 'zenity']]) {
       const [program, ...rest] = [...(isRoot ? [] : ['sudo', '-n']), 'apt-get', '-qq', ...args];
       run(program, rest, { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
     }

@@ -12,6 +12,7 @@ const shell = new BrowserShell({
   appName: PRODUCT_NAME,
   appVersion: version,
   execPath: join(root, 'scripts', 'kivo-rarezaz'),
+  icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
   pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
   browser: process.env.KIVO_BROWSER ?? 'chromium',
 });

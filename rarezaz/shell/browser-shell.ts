@@ -33,6 +33,8 @@ export interface BrowserShellOptions {
   readonly appVersion: string;
   /** The program by which the desktop starts the host. */
   readonly execPath: string;
+  /** Path of the picture that stands for the host in the desktop's bars. */
+  readonly icon: string;
   readonly pages: PageSource;
   /** The Chromium that draws the windows. */
   readonly browser: string;
@@ -153,7 +155,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   registerProtocolClient(scheme: string): Promise<boolean> {
     // A host with a data folder of its own must not take the person's links.
     if (process.env.KIVO_RAREZAZ_DATA_DIR) return Promise.resolve(false);
-    return registerSchemeHandler(scheme, this.appName, this.execPath);
+    return registerSchemeHandler(scheme, this.#options);
   }
 
   onQuit(handler: () => void | Promise<void>): void {

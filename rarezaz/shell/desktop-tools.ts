@@ -45,16 +45,26 @@ export async function revealInFolder(path: string): Promise<void> {
   }
 }
 
-/** Makes `program` the desktop's handler of a scheme. Resolves with whether the desktop took it. */
-export async function registerSchemeHandler(scheme: string, appName: string, program: string): Promise<boolean> {
+interface Program {
+  readonly appName: string;
+  readonly execPath: string;
+  readonly icon: string;
+}
+
+/** Makes the program the desktop's handler of a scheme. Resolves with whether the desktop took it. */
+export async function registerSchemeHandler(scheme: string, { appName, execPath, icon }: Program): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(process.env.HOME ?? '', '.local', 'share');
   const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
+  // The plainest of the programs that read this line don't know quotes.
+  const isPlain = /^[\w/.+-]+$/.test(execPath);
+  const program = isPlain ? execPath : `"${execPath.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${appName}`,
-    `Exec="${program.replace(/["`$\\]/g, '\\$&')}" %u`,
+    `Exec=${program} %u`,
+    `Icon=${icon}`,
     'StartupWMClass=kivo-rarezaz',
     `MimeType=x-scheme-handler/${scheme};`,
     '',

@@ -28,6 +28,7 @@ export function headlessShell(
     appName: 'Test Host',
     appVersion: '1.2.3',
     execPath: process.execPath,
+    icon: '',
     pages: { folder: join(folder, 'pages') },
     browser: process.env.KIVO_BROWSER ?? 'chromium',
     isHeadless: true,

@@ -8,6 +8,7 @@ const shell = new BrowserShell({
   appName: 'Small Host',
   appVersion: '1.0.0',
   execPath: process.execPath,
+  icon: '',
   pages: { folder: join(folder, 'pages') },
   browser: process.env.KIVO_BROWSER ?? 'chromium',
   isHeadless: !process.env.DISPLAY,

@@ -1,0 +1,33 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openWithDesktop, registerSchemeHandler } from './desktop-tools.ts';
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'desktop-tools-'));
+  vi.stubEnv('HOME', home);
+  // Only a desktop with windows has programs for links.
+  vi.stubEnv('DISPLAY', ':0');
+  for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CURRENT_DESKTOP']) vi.stubEnv(name, '');
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+test('links of a scheme open the program that was registered for it', async () => {
+  const execPath = join(home, 'host');
+  const opened = join(home, 'opened');
+  writeFileSync(execPath, `#!/bin/sh\necho "$#" "$1" > "${opened}.part" && mv "${opened}.part" "${opened}"\n`);
+  chmodSync(execPath, 0o755);
+  expect(await registerSchemeHandler('kivotest', { appName: 'Test Host', execPath, icon: '' })).toBe(true);
+  await openWithDesktop('kivotest://open/a%20b');
+  await vi.waitFor(() => expect(existsSync(opened)).toBe(true));
+  expect(readFileSync(opened, 'utf8')).toBe('1 kivotest://open/a%20b\n');
+});
+
+test('what nothing can open is refused with the reason', async () => {
+  await expect(openWithDesktop(join(home, 'nowhere'))).rejects.toThrow('nowhere');
+});
