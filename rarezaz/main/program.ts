@@ -1,16 +1,15 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { HOST_VERSION } from '#platform/dsl/host-version.ts';
 import { BrowserShell } from '#rarezaz/shell/browser-shell.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
 import { runHost } from './host.ts';
 
 const root = join(import.meta.dirname, '..', '..');
-const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 const devServer = process.env.KIVO_RAREZAZ_DEV_SERVER || undefined;
 
 const shell = new BrowserShell({
   appName: PRODUCT_NAME,
-  appVersion: version,
+  appVersion: HOST_VERSION,
   execPath: join(root, 'scripts', 'kivo-rarezaz'),
   icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
   pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
