@@ -1,5 +1,6 @@
 // The host's connection to the service: who is signed in, what every request carries, and how failures show.
 import { hostname } from 'node:os';
+import { within } from '#infra/within.ts';
 import { HOST_VERSION } from '#platform/dsl/host-version.ts';
 import { fieldAt } from '#platform/dsl/records.ts';
 import { readRefusal } from '#platform/runtime/service-refusal.ts';
@@ -16,6 +17,9 @@ export interface CloudEvents {
   /** The service refused the token, which the host has forgotten since. */
   'auth-lost': [];
 }
+
+/** How long signing out waits for a service that says nothing. */
+const REVOCATION_LIMIT_MS = 3000;
 
 export class CloudConnection extends Emitter<CloudEvents> {
   /** The service's origin, without a slash at its end. */
@@ -54,11 +58,12 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return this.status();
   }
 
-  /** Also has the service revoke the token. Signs out all the same when that fails. */
+  /** Also has the service revoke the token. Signs out all the same when that fails or takes long. */
   async logoutRemote(): Promise<CloudStatus> {
     const token = this.#token;
     if (token !== undefined) {
-      await this.fetch('/api/rarezaz/device-token/current', { method: 'DELETE' }).catch(() => {});
+      const revocation = this.fetch('/api/rarezaz/device-token/current', { method: 'DELETE' }).catch(() => {});
+      await within(REVOCATION_LIMIT_MS, revocation, undefined);
     }
     // Whoever has signed in meanwhile stays signed in.
     return this.#token === token ? this.logout() : this.status();

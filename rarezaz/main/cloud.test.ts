@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { CloudService } from '#test/service/cloud-service.ts';
 import { refuse } from '#test/service/refuse.ts';
 import { RecordingShell } from '#test/shell/recording-shell.ts';
@@ -69,6 +69,21 @@ describe('signing in and out', () => {
     const lost = await openCloudClient(shell, offline);
     await lost.setToken('any');
     expect(await lost.logoutRemote()).toMatchObject({ loggedIn: false });
+  });
+
+  test('signing out waits for a silent service only for a while', async () => {
+    const cloud = await signedIn();
+    const asked = Promise.withResolvers<void>();
+    service.answerWith('/api/rarezaz/device-token/current', () => {
+      asked.resolve();
+      return new Promise(() => {});
+    });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const signedOut = cloud.logoutRemote();
+    await asked.promise;
+    vi.advanceTimersByTime(3000);
+    expect(await signedOut).toMatchObject({ loggedIn: false });
   });
 
   test.each([
