@@ -20,7 +20,8 @@ const run = (body: string) => host.shell.allWindows[0]?.page.executeScript(`(asy
 
 beforeAll(async () => {
   service = await CloudService.start();
-  host = headlessShell({}, { pages: { folder: join(import.meta.dirname, '..', 'dist', 'pages') } });
+  const argv = ['kivo://install/one', 'kivo://install/another', 'broken.kivoapp'];
+  host = headlessShell({}, { pages: { folder: join(import.meta.dirname, '..', 'dist', 'pages') }, argv });
   downloads = join(host.folder, 'downloads');
   mkdirSync(downloads);
   writeFileSync(join(host.folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"`);
@@ -41,6 +42,13 @@ afterAll(async () => {
   await host.close();
   await service.close();
   vi.unstubAllEnvs();
+});
+
+test('the first page misses nothing of what the host was started with', async () => {
+  await vi.waitFor(async () => {
+    const seen = await run(`return [location.hash, document.querySelector('[role=status]')?.textContent]`);
+    expect(seen).toEqual(['#/install/another', expect.stringMatching(/./)]);
+  }, 10_000);
 });
 
 test('a page shows and reads the files of apps, and saves them by a link', async () => {

@@ -2,7 +2,7 @@ import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/rare
 import type { Bounds, DesktopShell, ShellWindow } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './app-sessions.ts';
 import type { AppStore } from './apps.ts';
-import { sendEvent } from './events.ts';
+import { navigate } from './events.ts';
 import type { RarezazIntegration } from './integration.ts';
 import { createAppWindow, type LinkRule } from './windows.ts';
 
@@ -56,7 +56,7 @@ export class AppWindows {
     const key = perSession ? keyOf(appId, session) : keyOf(appId);
     const existing = this.#windows.get(key)?.window;
     if (existing && !existing.isDestroyed) {
-      if (sessionId !== undefined && !perSession) sendEvent(existing.page, 'host:navigate', { route });
+      if (sessionId !== undefined && !perSession) navigate(existing.page, route);
       if (existing.isMinimized) existing.restore();
       existing.show();
       existing.focus();

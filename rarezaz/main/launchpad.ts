@@ -1,5 +1,5 @@
 import type { DesktopShell, ShellWindow } from '../shell/desktop-shell.ts';
-import { sendEvent } from './events.ts';
+import { navigate } from './events.ts';
 import { createMainWindow, type LinkRule } from './windows.ts';
 
 /** The one window that lists the apps. */
@@ -21,7 +21,7 @@ export class Launchpad {
     if (existing && !existing.isDestroyed) {
       if (existing.isMinimized) existing.restore();
       existing.focus();
-      if (route !== undefined) sendEvent(existing.page, 'host:navigate', { route });
+      if (route !== undefined) navigate(existing.page, route);
       return existing;
     }
     const window = createMainWindow(this.#shell, this.#linkRule, route);

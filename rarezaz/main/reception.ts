@@ -2,6 +2,7 @@ import type { InstallResult } from '../shared/installed-app.ts';
 import type { ShellWindow } from '../shell/desktop-shell.ts';
 import { inBackground } from './background.ts';
 import type { HostContext } from './context.ts';
+import { untilListening } from './events.ts';
 import type { Receiver } from './hand-overs.ts';
 import { installPackage } from './installer.ts';
 import type { Launchpad } from './launchpad.ts';
@@ -46,6 +47,8 @@ export class Reception implements Receiver {
       broadcast('apps:changed');
       this.route(`/app/${encodeURIComponent(result.app.id)}`);
     } else {
+      // Only the launchpad tells people of it.
+      await untilListening(this.#launchpad.open().page);
       broadcast('host:install-result', result);
     }
   }

@@ -42,7 +42,6 @@ export async function startHost(
   const firstRoute = routes.shift();
   const firstWindow =
     firstApp === undefined ? launchpad.open(firstRoute) : await reception.openApp(firstApp, 'cold-start ');
-  const firstLoad = new Promise<void>(loaded => firstWindow.on('loaded', loaded));
   for (const route of routes) reception.route(route);
   for (const file of files) reception.file(file);
 
@@ -60,7 +59,6 @@ export async function startHost(
   telemetry.start();
   if (isSmoke) {
     const { runSmoke } = await import('./smoke.ts');
-    await firstLoad;
     await runSmoke(shell, firstWindow.page);
   }
 }

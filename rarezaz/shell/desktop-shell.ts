@@ -241,7 +241,7 @@ export interface ShellPage {
   readonly isDestroyed: boolean;
   /** Sends an event to this page; dropped when the page is gone. */
   send(event: string, payload?: unknown): void;
-  /** Runs in the page and resolves with its awaited result, as JSON can carry it. */
+  /** Runs in the page once it has loaded, and resolves with its awaited result, as JSON can carry it. */
   executeScript(text: string): Promise<unknown>;
 }
 
