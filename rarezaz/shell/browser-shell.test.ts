@@ -299,3 +299,33 @@ test('the clipboard holds what was written', async () => {
   await host.shell.clipboard.writeText('grüße\n"x"');
   expect(await host.shell.clipboard.readText()).toBe('grüße\n"x"');
 });
+
+test('a development server takes the place of the own origin in every check', async () => {
+  const server = createServer((request, response) => {
+    response.setHeader('content-type', request.url === '/page.js' ? 'text/javascript' : 'text/html');
+    response.end(request.url === '/page.js' ? script : request.url === '/spy.html' ? spy : page);
+  }).listen(0, '127.0.0.1');
+  await new Promise(done => server.once('listening', done));
+  const address = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const developer = headlessShell({}, { pages: { server: `${address}/` } });
+  developer.shell.registerScheme('kivo-asset');
+  await developer.shell.whenReady();
+  developer.shell.handleScheme('kivo-asset', () => ({ status: 200, body: 'asset' }));
+  const policy = { 'Content-Security-Policy': "script-src 'self'" };
+  developer.shell.setResponseHeaders((url, headers) => (url.startsWith(address) ? { ...headers, ...policy } : headers));
+  const links: string[] = [];
+  const options = { title: 'x', width: 300, height: 200, route: '/a', onLink: (url: string) => void links.push(url) };
+  const window = developer.shell.createWindow(options);
+  const found = await run(
+    window,
+    `const frame = document.createElement('iframe'); frame.src = '/spy.html'; document.body.append(frame);
+     await new Promise(done => setTimeout(done, 300));
+     const inline = document.createElement('script'); inline.text = 'heard.push("inline")'; document.body.append(inline);
+     return [location.href, typeof kivoRarezaz, heard, await (await fetch('kivo-asset://app/x')).text()]`,
+  );
+  expect(found).toEqual([`${address}/#/a`, 'object', [], 'asset']);
+  await run(window, `location.href = 'https://kivo.localhost/'`);
+  await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/']));
+  await developer.close();
+  server.close();
+}, 30_000);
