@@ -342,9 +342,16 @@ export class Browser implements WindowHost {
       await this.send('Fetch.continueRequest', { requestId, interceptResponse: true });
     } else {
       const given = Object.fromEntries((paused.responseHeaders ?? []).map(({ name, value }) => [name, value]));
-      const responseHeaders = headerList(this.#addresses.responseHeaders(url, given));
-      const { responseStatusCode: responseCode } = paused;
-      await this.send('Fetch.continueResponse', { requestId, responseCode, responseHeaders });
+      const { body, base64Encoded } = await this.send<{ body: string; base64Encoded: boolean }>(
+        'Fetch.getResponseBody',
+        { requestId },
+      );
+      // The browser has read the policy of a response that goes on by itself; it reads that of a new one.
+      await this.#fulfil(requestId, {
+        status: paused.responseStatusCode,
+        headers: this.#addresses.responseHeaders(url, given),
+        body: Buffer.from(body, base64Encoded ? 'base64' : 'utf8'),
+      });
     }
   }
 
