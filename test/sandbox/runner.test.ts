@@ -165,6 +165,16 @@ test('results and parameters without end never reach the host’s parser', async
   });
   const long = `async () => 'x'.repeat(${2 ** 27})`;
   expect(await run(executor, long)).toMatchObject({ ok: false, error: expect.stringMatching(/too large/) });
+  // What the host hands over is bounded too: the channel would end one of the two.
+  const large = 'x'.repeat(7e7);
+  const facade: OpFacade = { dispatch: async () => ({ ok: true, value: large }) };
+  const refused = [
+    await run(executor, 'async () => 1', { params: large }),
+    await run(executor, 'async (params, ctx) => ctx.db.query()', { facade }),
+  ];
+  expect(refused).toEqual(
+    ['parameters are', 'answer is'].map(what => ({ ok: false, error: `The ${what} too large.` })),
+  );
   // Brackets inside texts are no depth.
   const harmless = `async () => '["\\\\'.repeat(5000)`;
   expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });

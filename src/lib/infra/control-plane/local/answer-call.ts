@@ -1,6 +1,7 @@
 import { sanitizeError } from '#infra/errors.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
+import { isTooLong } from '../sandbox/text-limit.ts';
 import { readBounded } from './json-text.ts';
 import type { OpFacade } from './op-executor.ts';
 
@@ -13,7 +14,8 @@ export async function answerCall(facade: OpFacade, method: string, params: Json 
     envelope = { ok: false, error: (error as Error).message };
   }
   try {
-    return JSON.stringify(envelope);
+    const answer = JSON.stringify(envelope);
+    return isTooLong(answer) ? JSON.stringify({ ok: false, error: 'The answer is too large.' }) : answer;
   } catch (error) {
     return JSON.stringify({ ok: false, error: sanitizeError('op-answer', error).message });
   }

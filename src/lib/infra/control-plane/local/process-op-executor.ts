@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
+import { isTooLong } from '../sandbox/text-limit.ts';
 import { answerCall } from './answer-call.ts';
 import { readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
@@ -74,6 +75,7 @@ export class ProcessOpExecutor implements OpExecutor {
 
   async run({ signal, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
     const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope) };
+    if (isTooLong(message.params)) return failure('The parameters are too large.');
     for (;;) {
       if (signal?.aborted) return failure(abortText(signal));
       const child = await this.#readyChild();
