@@ -69,7 +69,8 @@ export function installPageGuard(settings: GuardSettings): void {
       !['', '_self', '_top', '_parent'].includes(link.target);
     if (isDownload || (!wantsWindow && (window.top !== window || isOwn))) return;
     event.preventDefault();
-    tell({ kind: 'link', url: link.href });
+    // A foreign page may not open one address after the other by itself.
+    if (window.top === window || event.isTrusted) tell({ kind: 'link', url: link.href });
   }
   window.addEventListener('click', followLink);
   window.addEventListener('auxclick', followLink);

@@ -41,9 +41,7 @@ export class BrowserPage implements ShellPage {
   }
 
   send(event: string, payload?: unknown): void {
-    // The reply of a call whose handler has returned is still on its way through promises: it goes first.
-    const copy = payload === undefined ? { event } : { event, payload };
-    process.nextTick(() => this.#window.post(copy));
+    this.#window.post({ event, payload });
   }
 
   async executeScript(text: string): Promise<unknown> {
@@ -201,7 +199,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Sends an event to the document that the window shows now, if it is one of the host's. */
   post(message: { readonly event: string; readonly payload?: unknown }): void {
     const context = this.#attached && this.mainContext(this.#attached);
-    if (context !== undefined && !this.isDestroyed) this.calls?.send(context, message);
+    if (context !== undefined && !this.isDestroyed) this.calls?.sendEvent(context, message);
   }
 
   /** The world of script in which the host's own page runs, and with it the bridge. */

@@ -8,7 +8,7 @@ import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { Addresses, Answer } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
-import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
+import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
 import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Session } from './session.ts';
 import { type X11Frame, X11Frames } from './x11-frames.ts';
@@ -166,13 +166,13 @@ export class Browser implements WindowHost {
   }
 
   /** Windows that a page opens have no address bar, and neither has the one that a second start of the browser asks for. */
-  async #openWithoutAddressBar(url: string, place: object): Promise<void> {
+  async #openWithoutAddressBar(url: string, place: Place): Promise<void> {
     const features = Object.entries(place).map(([name, value]) => `${name}=${value}`);
     const open = [url, '_blank', ['popup', 'noopener', ...features].join()];
     const expression = `void window.open(...${JSON.stringify(open)})`;
     for (const { key } = this.#opening ?? {}; key === this.#opening?.key; await delay(20)) {
       const opener = [...this.#pages.values()].find(page => page.window);
-      if (!opener) return openAppWindow(this.#program, url);
+      if (!opener) return openAppWindow(this.#program, url, place);
       // The page's own scripts can't reach this world, nor change what `open` does in it.
       const world = [...opener.session.contexts.values()].find(
         ({ name, auxData }) => name === this.guardWorld && auxData.frameId === opener.session.targetId,
@@ -291,7 +291,7 @@ export class Browser implements WindowHost {
         const reply = await this.#owner.call(window, channel, request);
         window.calls?.send(context, { call, reply });
       } catch (error) {
-        const { message: text = 'error', ipc } = error as { message?: string; ipc?: unknown };
+        const { message: text = 'error', ipc } = (error ?? {}) as { message?: string; ipc?: unknown };
         window.calls?.send(context, { call, error: { message: text, ipc } });
       }
     }

@@ -74,7 +74,19 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   });
 }
 
-/** Has the running browser open a window without an address bar, which only a second start of it can ask for. */
-export function openAppWindow(program: BrowserProgram, url: string): void {
-  spawn(program.path, [...programArguments(program), `--app=${url}`], { stdio: 'ignore' }).on('error', () => {});
+/**
+ * Has the running browser open a window without an address bar, which only a second start of it can ask for. The size
+ * given here is that window's alone; given at the first start it would be every window's.
+ */
+export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Place): void {
+  const position = left === undefined || top === undefined ? [] : [`--window-position=${left},${top}`];
+  const args = [...programArguments(program), `--app=${url}`, `--window-size=${width},${height}`, ...position];
+  spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
+}
+
+export interface Place {
+  readonly width: number;
+  readonly height: number;
+  readonly left?: number;
+  readonly top?: number;
 }

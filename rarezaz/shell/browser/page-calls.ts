@@ -31,6 +31,16 @@ export class PageCalls {
     this.#sendNext();
   }
 
+  /** Sends the event as it is now, behind the reply of a call whose handler has just returned. */
+  sendEvent(context: number, message: HostMessage): void {
+    const pieces = openWire(this.#settings.bytesMark).cut(message);
+    // The reply is still on its way through promises, which come before the next tick.
+    process.nextTick(() => {
+      this.#waiting.push({ context, pieces });
+      this.#sendNext();
+    });
+  }
+
   #sendNext(): void {
     while (this.#underWay < PIECES_AT_ONCE) {
       const [first] = this.#waiting;

@@ -31,7 +31,10 @@ export class X11Frames {
     this.#atom = promisify(client.InternAtom.bind(client, false));
     // Windows go away while requests about them are on their way.
     client.on('error', () => {});
-    client.on('event', ({ name, wid }) => /^(Configure|Map|Unmap)/.test(name) && this.#frames.get(wid)?.onChange());
+    client.on('event', ({ name, wid }) => {
+      if (name === 'DestroyNotify') this.#frames.delete(wid);
+      else if (/^(Configure|Map|Unmap)/.test(name)) this.#frames.get(wid)?.onChange();
+    });
   }
 
   /** Nothing where no X server or no window manager runs. */
@@ -49,10 +52,13 @@ export class X11Frames {
 
   /** The one window of that process that no one has claimed yet. */
   async claim(processId: number): Promise<X11Frame | undefined> {
-    const [list, owner] = await Promise.all([this.#atom('_NET_CLIENT_LIST'), this.#atom('_NET_WM_PID')]);
+    const list = await this.#atom('_NET_CLIENT_LIST');
+    const owner = await this.#atom('_NET_WM_PID');
+    const dialogOf = await this.#atom('WM_TRANSIENT_FOR');
     for (const start = performance.now(); performance.now() - start < CLAIM_LIMIT_MS; await delay(15)) {
       for (const id of await this.#numbers(this.#root, list)) {
-        if (!this.#frames.has(id) && (await this.#numbers(id, owner))[0] === processId) return this.#frame(id);
+        if (this.#frames.has(id) || (await this.#numbers(id, owner))[0] !== processId) continue;
+        if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id);
       }
     }
     return undefined;
