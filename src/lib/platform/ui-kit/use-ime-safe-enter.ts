@@ -18,7 +18,8 @@ export interface ImeSafeEnter {
 /** Lets Enter submit a text box without cutting off Chinese and Japanese input. */
 export const useImeSafeEnter = (): ImeSafeEnter => useMemo(createImeSafeEnter, []);
 
-function createImeSafeEnter(): ImeSafeEnter {
+/** The rule by itself, for one text box. */
+export function createImeSafeEnter(): ImeSafeEnter {
   let isComposing = false;
   let endedAt = Number.NEGATIVE_INFINITY;
   return {
