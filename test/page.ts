@@ -36,7 +36,8 @@ async function bundle(module: string): Promise<string> {
   const result = await build({
     configFile: false,
     logLevel: 'warn',
-    define: { 'process.env.NODE_ENV': '"production"' },
+    // A script in one piece has no address of its own.
+    define: { 'process.env.NODE_ENV': '"production"', 'import.meta': '{}' },
     // Under the test runner Vite takes every build for one in development.
     oxc: { jsx: { development: false } },
     build: {

@@ -1,0 +1,87 @@
+import type { createElement, ReactNode } from 'react';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
+import { openTestPage, type TestPage } from '#test/page.ts';
+import { appSpec } from '#test/platform-data.ts';
+import type * as WindowPage from '#test/window-page.tsx';
+
+declare const window: {
+  tested: typeof WindowPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+};
+
+let opened: TestPage;
+beforeAll(async () => {
+  opened = await openTestPage(new URL('../../test/window-page.tsx', import.meta.url).pathname);
+  await opened.page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Window)));
+});
+afterAll(() => opened.close());
+
+const text = (words: string) => opened.page.getByText(words).waitFor();
+const button = (name: string) => opened.page.getByRole('button', { name });
+const answer = (channel: string, reply: unknown) =>
+  opened.page.evaluate(([channel, reply]) => window.tested.answer(channel as string, reply), [channel, reply]);
+const emit = (event: 'host:upgrade-required' | 'host:update-state' | 'host:navigate', payload: object) =>
+  opened.page.evaluate(([event, payload]) => window.tested.bridge.emit(event as 'apps:changed', payload as never), [
+    event,
+    payload,
+  ] as const);
+const calls = (channel: string) =>
+  opened.page.evaluate(channel => window.tested.bridge.calls.filter(([name]) => name === channel), channel);
+
+/** Shows an app with that document, as the host opens it. */
+async function openApp(id: string, spec: object): Promise<void> {
+  const session = { id: 's1', name: null, createdAt: '2026-01-01T00:00:00Z' };
+  const app = { id, name: 'Notes', minHostVersion: '9.1.0', provenance: 'local' };
+  const reply = {
+    app,
+    spec,
+    session,
+    sessions: [session],
+    initialState: {},
+    initialMessages: [],
+    initialActivities: [],
+  };
+  await answer('apps.open', reply satisfies Record<keyof OpenedApp, unknown>);
+  await emit('host:navigate', { route: `/app/${id}` });
+}
+
+test('an app that cannot be opened leaves the way back', async () => {
+  await answer('apps.open', 'This app was revoked');
+  await emit('host:navigate', { route: '/app/gone' });
+  await text('This app was revoked');
+  await button('Back').click();
+  await text('No apps installed yet.');
+});
+
+test('an app for a newer host says what it needs, or what of it is missing', async () => {
+  await openApp('future', { ...appSpec(), version: '9.0' });
+  await text('Kivo Rarezaz needs to be updated (≥ 9.1.0)');
+
+  const children = [{ type: 'Text', content: 'Old and known' }, { type: 'Hologram' }];
+  await openApp('partly', appSpec({ pages: { main: { type: 'Page', children } } }));
+  await text('Old and known');
+  await text("1 part of this app can't be shown by this version");
+  await button('Back').click();
+});
+
+test('a host that is too old leads to its update on whatever way is open', async () => {
+  await emit('host:upgrade-required', { minHostVersion: null });
+  await text('Kivo Rarezaz needs to be updated before cloud features work again.');
+  await button('Update Kivo Rarezaz').click();
+  expect(await calls('shell.openExternal')).toHaveLength(1);
+
+  await emit('host:update-state', { phase: 'idle', checkedAt: null });
+  await answer('updater.check', { phase: 'downloading' });
+  await button('Update Kivo Rarezaz').click();
+  await emit('host:update-state', { phase: 'downloading', version: '2.0.0', percent: 40 });
+  expect(await button('Downloading update (40%)').isDisabled()).toBe(true);
+  await emit('host:update-state', { phase: 'ready', version: '2.0.0' });
+  await button('Restart to update to 2.0.0').click();
+  expect(await calls('updater.install')).toHaveLength(1);
+
+  // Nothing newer was found: the download page may have more.
+  await emit('host:update-state', { phase: 'idle', checkedAt: null });
+  await answer('updater.check', { phase: 'idle', checkedAt: null });
+  await button('Update Kivo Rarezaz').click();
+  await expect.poll(() => calls('shell.openExternal')).toHaveLength(2);
+});
