@@ -108,7 +108,7 @@ export const RowButton = ({ label, icon, onClick, className }: RowButtonProps): 
     aria-label={label}
     onClick={onClick}
     className={mergeClassNames(
-      'grid size-[24px] shrink-0 place-items-center rounded-[6px] text-shell-muted opacity-0 hover:text-shell-fg focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100',
+      'grid size-[24px] shrink-0 place-items-center rounded-[6px] text-shell-muted hover:text-shell-fg [@media(hover:hover)]:opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100',
       className,
     )}
   >
