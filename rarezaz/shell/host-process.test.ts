@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -53,6 +55,9 @@ function start(...args: readonly string[]) {
 test('a second start hands its command line over, and its files whatever folder it is in', async () => {
   const first = start();
   await first.isOpen();
+  // One that is killed in the middle of it.
+  const cutOff = connect(`/proc/self/fd/${openSync(join(folder, 'user-data'), 'r')}/socket`).end('["kivo://op');
+  await once(cutOff, 'close');
   const second = start('kivo://open/x', 'package.json', '--hidden');
   expect(await second.exit).toBe(0);
   expect(second.told).toEqual([['not alone']]);

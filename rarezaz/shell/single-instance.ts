@@ -4,6 +4,7 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
+import { parseJson } from '#platform/dsl/records.ts';
 
 /** How long the running host may take to listen: it may itself have only just started. */
 const HAND_OVER_LIMIT_MS = 5000;
@@ -33,7 +34,9 @@ export async function takeSingleInstance(
     socket.on('error', () => {});
     socket.on('end', () => {
       socket.end();
-      onSecondStart(JSON.parse(text));
+      // A start that was killed while it spoke has said nothing.
+      const argv = parseJson(text);
+      if (Array.isArray(argv)) onSecondStart(argv);
     });
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
