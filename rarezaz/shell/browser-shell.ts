@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { within } from '#infra/within.ts';
 import { Addresses, type PageSource } from './browser/addresses.ts';
 import { Browser } from './browser/browser.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
@@ -82,6 +82,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   #browser: Browser | undefined;
   #ready: Promise<void> | undefined;
   #quitting: Promise<void> | undefined;
+  /** Set while this process is the one host and later starts are handed over to it. */
+  #stopHearing: (() => void) | undefined;
 
   constructor(options: BrowserShellOptions) {
     super();
@@ -105,12 +107,12 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   // The process
 
   async requestSingleInstanceLock(): Promise<boolean> {
-    const isFirst = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
+    this.#stopHearing = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
       this.emit('second-start', argv),
     );
     // The browser takes its time to start; the host has other things to do meanwhile.
-    if (isFirst) void this.whenReady().catch(() => {});
-    return isFirst;
+    if (this.#stopHearing) void this.whenReady().catch(() => {});
+    return this.#stopHearing !== undefined;
   }
 
   whenReady(): Promise<void> {
@@ -168,9 +170,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   #quit(code: number): Promise<void> {
     this.#quitting ??= (async () => {
+      this.#stopHearing?.();
       await this.#browser?.close();
       // A page's last call, made while it closed, may still be writing.
-      await Promise.race([Promise.allSettled(this.#calls), delay(LAST_CALLS_MS, undefined, { ref: false })]);
+      await within(LAST_CALLS_MS, Promise.allSettled(this.#calls), undefined);
       for (const handler of this.#quitHandlers) {
         try {
           await handler();

@@ -71,6 +71,17 @@ test('a second start hands its command line over, and its files whatever folder 
   );
 });
 
+test('a start while the host is still quitting opens a host of its own', async () => {
+  writeFileSync(join(folder, 'pages', 'page.js'), `kivoRarezaz.invoke('wait')`);
+  const first = start();
+  await first.isOpen();
+  first.host.kill('SIGTERM');
+  const second = start();
+  await second.isOpen();
+  expect(await first.exit).toBe(0);
+  expect(first.told).toEqual([['open'], ['quitting'], ['quitting still']]);
+});
+
 test('a host that is asked to end closes its pages first, then runs its quit handlers in order', async () => {
   const { host, told, exit, isOpen } = start();
   await isOpen();

@@ -6,23 +6,23 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parseJson } from '#platform/dsl/records.ts';
 
-/** How long the running host may take to listen: it may itself have only just started. */
+/** How long a host that has the folder may take to listen, having only just started, or else to end. */
 const HAND_OVER_LIMIT_MS = 5000;
 
 /**
- * Makes this process the one host of the folder, and hears the command lines of later starts. When another host has the
- * folder, that one gets `argv`. Resolves with whether this is the one.
+ * Makes this process the one host of the folder, and hears the command lines of later starts. Resolves with the function
+ * that ends the hearing: a later start then waits for this process to end, and takes its place. When another host has the
+ * folder, that one gets `argv`, and this resolves with nothing.
  */
 export async function takeSingleInstance(
   folder: string,
   argv: readonly string[],
   onSecondStart: (argv: readonly string[]) => void,
-): Promise<boolean> {
+): Promise<(() => void) | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
-  if (!takeLock(join(folder, 'lock'))) {
-    await handOver(address, argv);
-    return false;
+  for (const start = Date.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
+    if ((await handOver(address, argv)) || Date.now() - start > HAND_OVER_LIMIT_MS) return undefined;
   }
   // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.
   if (process.platform !== 'win32') rmSync(address, { force: true });
@@ -41,7 +41,7 @@ export async function takeSingleInstance(
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
   server.unref();
-  return true;
+  return () => void server.close();
 }
 
 const locks: DatabaseSync[] = [];
@@ -59,15 +59,13 @@ function takeLock(path: string): boolean {
   }
 }
 
-async function handOver(address: string, argv: readonly string[]): Promise<void> {
-  for (const start = Date.now(); Date.now() - start < HAND_OVER_LIMIT_MS; await delay(50)) {
-    const isTaken = await new Promise<boolean>(resolve => {
-      const socket = connect(address, () => socket.end(JSON.stringify(argv)));
-      socket.on('error', () => resolve(false));
-      socket.on('close', failed => resolve(!failed)).resume();
-    });
-    if (isTaken) return;
-  }
+/** Resolves with whether the other host has taken it. */
+function handOver(address: string, argv: readonly string[]): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address, () => socket.end(JSON.stringify(argv)));
+    socket.on('error', () => resolve(false));
+    socket.on('close', failed => resolve(!failed)).resume();
+  });
 }
 
 function socketAddress(folder: string): string {

@@ -20,6 +20,7 @@ if (!(await shell.requestSingleInstanceLock())) {
   tell('not alone');
   shell.exit(0);
 }
+shell.handle('wait', () => new Promise(() => {}));
 shell.handle('last', (_page, what) => tell('heard', what));
 shell.onQuit(async () => tell('quitting'));
 shell.onQuit(() => tell('quitting still'));
