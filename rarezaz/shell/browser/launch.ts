@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 
 export interface BrowserProgram {
@@ -81,7 +82,19 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
 export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Place): void {
   const position = left === undefined || top === undefined ? [] : [`--window-position=${left},${top}`];
   const args = [...programArguments(program), `--app=${url}`, `--window-size=${width},${height}`, ...position];
-  spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
+  const start = (): void => void spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
+  try {
+    // A second start only hands its command line over at this socket. Doing so from here saves the time of that start.
+    const running = connect(realpathSync(join(program.profile, 'SingletonSocket')));
+    let isTaken = false;
+    running.on('data', reply => {
+      isTaken = String(reply) === 'ACK';
+    });
+    running.on('error', () => {}).on('close', () => isTaken || start());
+    running.end(['START', process.cwd(), program.path, ...args].join('\0'));
+  } catch {
+    start();
+  }
 }
 
 export interface Place {
