@@ -26,6 +26,7 @@ beforeEach(async () => {
   windows.onOpened = vi.fn();
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   data.close();
 });
@@ -116,6 +117,18 @@ test('a window opens where the last one came to rest, as long as a screen is the
   await install({ window: { remember: false } });
   apps.setWindowBounds('a:1', bounds);
   expect(await reopen()).toMatchObject({ width: 1000, height: 700 });
+});
+
+test('a full disk costs no more than the place of a window', async () => {
+  await install();
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(apps, 'setWindowBounds').mockImplementation(() => {
+    throw new Error('no space left on device');
+  });
+  (await open()).moveTo({ x: 1, y: 2, width: 300, height: 300 });
+  await vi.advanceTimersByTimeAsync(400);
+  expect(log).toHaveBeenCalledExactlyOnceWith(expect.any(String), new Error('no space left on device'));
 });
 
 test('apps of the web open in the browser, and others not at all', async () => {

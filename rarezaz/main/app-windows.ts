@@ -2,6 +2,7 @@ import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/rare
 import type { Bounds, DesktopShell, ShellWindow } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './app-sessions.ts';
 import type { AppStore } from './apps.ts';
+import { inBackground } from './background.ts';
 import { navigate } from './events.ts';
 import type { RarezazIntegration } from './integration.ts';
 import { createAppWindow, type LinkRule } from './windows.ts';
@@ -118,13 +119,15 @@ export class AppWindows {
     let timer: NodeJS.Timeout | undefined;
     const restart = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => {
-        if (window.isDestroyed || window.isMinimized || window.isFullScreen) return;
-        this.#options.apps.setWindowBounds(appId, window.bounds);
-      }, REST_MS);
+      timer = setTimeout(() => inBackground('windows', this.#saveBounds(appId, window)), REST_MS);
     };
     window.on('move', restart);
     window.on('resize', restart);
+  }
+
+  async #saveBounds(appId: string, window: ShellWindow): Promise<void> {
+    if (window.isDestroyed || window.isMinimized || window.isFullScreen) return;
+    this.#options.apps.setWindowBounds(appId, window.bounds);
   }
 }
 
