@@ -329,3 +329,10 @@ test('a development server takes the place of the own origin in every check', as
   await developer.close();
   server.close();
 }, 30_000);
+
+test.each(['/bin/false', '/bin/nothing'])('a browser that does not run fails the start: %s', async browser => {
+  const broken = headlessShell({}, { browser });
+  await expect(broken.shell.whenReady()).rejects.toThrow(browser);
+  expect(broken.exits).toEqual([]);
+  await broken.close();
+});

@@ -139,11 +139,16 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
         this.isDarkMode = isDark;
       },
       lost: () => {
+        // Until then it is the start that fails, and whoever started the host is told.
+        if (!this.isReady) return;
         console.error('[shell] The browser that draws the windows has ended; the host quits.');
         void this.#quit(1);
       },
     });
-    const [isDark] = await Promise.all([systemIsDark(), this.#browser.ready()]);
+    const browserReady = this.#browser.ready().catch(cause => {
+      throw new Error(`The browser that draws the windows does not run: ${path}`, { cause });
+    });
+    const [isDark] = await Promise.all([systemIsDark(), browserReady]);
     this.isDarkMode = isDark;
     this.isReady = true;
   }
