@@ -33,6 +33,19 @@ const page = (text: string, onMount?: ActionList): PageNode => ({
 const shown = () => stage.page.textContent('.kivo-text');
 const press = (name: string) => stage.page.getByRole('button', { name }).click();
 
+test('a page opens at its top, however far down the one before was scrolled', async () => {
+  const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
+  const [first, next] = [page('first'), page('second')];
+  const pages = { first: { ...first, children: [...lines, ...first.children] }, second: next };
+  pages.second.children.push(...lines);
+  for (const hostChrome of [undefined, { toolbarLeading: 'Sessions' }]) {
+    await stage.show({ pages }, { hostChrome });
+    await press('Next');
+    await expect.poll(shown).toBe('second');
+    expect((await stage.page.locator('.kivo-text').first().boundingBox())?.y).toBeGreaterThan(0);
+  }
+});
+
 test('a session starts once, and each of its pages once', async () => {
   const spec = {
     session: { scope: 'app' as const, onCreate: call('start') },

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useTranslations } from 'use-intl';
 import type { AppSpec, PageNode } from '#platform/dsl/app-spec.ts';
 import { PAGE_STATE_KEY, pickCurrentPage } from '#platform/dsl/page-access.ts';
@@ -24,9 +24,25 @@ export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): R
   if (name === undefined || !page) return null;
   if (!mayView(name)) return <PageNoAccess />;
   // The key keeps what one page remembers, such as a chosen tab, from another.
-  const drawn = <PageRootRenderer key={name} node={page} pageKey={name} />;
+  const drawn = (
+    <>
+      <PageTop page={name} />
+      <PageRootRenderer key={name} node={page} pageKey={name} />
+    </>
+  );
   if (!hostChrome || pageHasWindowShell(page)) return drawn;
   return <HostChromeFrame chrome={hostChrome}>{drawn}</HostChromeFrame>;
+}
+
+/** Stands before the page, which opens at its top however far down the one before was scrolled. */
+function PageTop({ page }: { readonly page: string }): ReactNode {
+  const place = useRef<HTMLDivElement>(null);
+  const shown = useRef(page);
+  useLayoutEffect(() => {
+    if (shown.current !== page) place.current?.scrollIntoView();
+    shown.current = page;
+  }, [page]);
+  return <div ref={place} />;
 }
 
 export const pageHasWindowShell = ({ children }: PageNode): boolean =>
