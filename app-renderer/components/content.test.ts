@@ -44,14 +44,17 @@ test('links and pictures in a text lead to the files of the app, to web pages, o
 test('terms of a glossary explain themselves, to the keyboard too', async () => {
   const glossary = [
     { term: 'VAT', definition: 'old' },
-    { term: 'vat', definition: 'A tax' },
+    { term: 'vat', definition: `A tax${' on a tax'.repeat(20)}` },
   ];
+  await stage.page.setViewportSize({ width: 380, height: 600 });
   await stage.showNodes([markdown('With VAT, `VAT`', { glossary })]);
   const term = root().getByRole('button', { name: 'VAT' });
   const tip = root().getByRole('tooltip');
   expect([await root().locator('[data-glossary-term]').count(), await tip.count()]).toEqual([1, 0]);
   await term.focus();
-  expect(await tip.textContent()).toBe('A tax');
+  expect(await tip.textContent()).toContain('A tax on');
+  // The term stands at the edge of the page.
+  expect((await tip.boundingBox())?.x).toBeGreaterThanOrEqual(0);
 });
 
 test('a list draws its children for each item, and drops those of items that go', async () => {

@@ -1,6 +1,7 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import type { ExtraProps } from 'react-markdown';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '../floating.ts';
 
 interface GlossaryTermProps extends ComponentProps<'span'>, ExtraProps {
   readonly definitions: ReadonlyMap<string, string>;
@@ -14,18 +15,18 @@ export function GlossaryTerm({ definitions, node: _, ...props }: GlossaryTermPro
   const definition = definitions.get(term.toLowerCase());
   if (definition === undefined) return <span {...props} />;
   return (
-    <span {...props} className="group relative inline-block">
+    <span {...props} className={`group ${FLOAT_SCOPE}`}>
       <button
         type="button"
         aria-describedby={id}
-        className="cursor-help underline decoration-dotted decoration-muted-foreground/70 underline-offset-4"
+        className={`cursor-help underline decoration-muted-foreground/70 decoration-dotted underline-offset-4 ${FLOAT_ANCHOR}`}
       >
         {term}
       </button>
       <span
         role="tooltip"
         id={id}
-        className="pointer-events-none invisible absolute top-full left-1/2 z-50 mt-1.5 w-max max-w-64 -translate-x-1/2 rounded bg-foreground px-2 py-1 text-background text-xs leading-snug shadow-md group-focus-within:visible group-hover:visible"
+        className={`${FLOATING} pointer-events-none invisible m-1.5 w-max max-w-64 rounded bg-foreground px-2 py-1 text-background text-xs leading-snug shadow-md [position-area:bottom] group-focus-within:visible group-hover:visible`}
       >
         {definition}
       </span>

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { useTranslations } from 'use-intl';
 import { clamp } from '../../clamp.ts';
 import type { ComponentRendererProps } from '../../component-props.ts';
+import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '../../floating.ts';
 import { type Option, useOptions } from '../../options.ts';
 import { Field, LINE_LOOK } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
@@ -35,6 +36,8 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // These keys belong to whoever chooses among the readings of a Chinese or Japanese word.
+    if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const option = open ? matches[pointed] : undefined;
     if (step) {
@@ -54,7 +57,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   return (
     <Field {...props}>
       {id => (
-        <div className="relative">
+        <div className={FLOAT_SCOPE}>
           <input
             id={id}
             type="text"
@@ -67,6 +70,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
             value={query ?? options.find(({ value }) => value === chosen)?.label ?? chosen}
             placeholder={node.placeholder}
             onFocus={show}
+            onClick={show}
             onBlur={() => {
               closing.current = setTimeout(close, CLOSE_DELAY_MS);
             }}
@@ -75,7 +79,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
               show();
             }}
             onKeyDown={onKeyDown}
-            className={LINE_LOOK}
+            className={`${LINE_LOOK} ${FLOAT_ANCHOR}`}
           />
           {open && (
             <OptionList
@@ -113,7 +117,8 @@ function OptionList({ id, options, chosen, pointed, emptyText, onPick }: OptionL
       ref={list}
       id={`${id}-options`}
       role="listbox"
-      className="absolute top-full right-0 left-0 z-50 mt-1 max-h-60 overflow-y-auto rounded-md border border-border bg-background p-1 text-sm shadow-lg"
+      aria-labelledby={id}
+      className={`${FLOATING} my-1 max-h-60 w-[anchor-size(width)] overflow-y-auto rounded-md border border-border bg-background p-1 text-sm shadow-lg [position-area:bottom]`}
     >
       {options.length === 0 && <p className="px-2 py-1.5 text-muted-foreground">{emptyText}</p>}
       {options.map((option, index) => (

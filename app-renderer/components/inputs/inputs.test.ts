@@ -120,6 +120,10 @@ test('a combobox finds, picks and forgets', async () => {
   await root().getByRole('option', { name: 'Bern' }).click();
   expect([await field.inputValue(), await offered(), await stage.state()]).toEqual(['Bern', [], { city: 'Bern' }]);
 
+  // The field still has the focus.
+  await field.click();
+  expect(await offered()).toHaveLength(3);
+
   // The keyboard does the same.
   await field.fill('p');
   for (const key of ['ArrowDown', 'Enter']) await field.press(key);
@@ -130,6 +134,19 @@ test('a combobox finds, picks and forgets', async () => {
   await field.blur();
   await expect.poll(() => field.inputValue()).toBe('Paris');
   expect(await offered()).toEqual([]);
+});
+
+test('the keys with which people choose a Chinese or Japanese word choose no option', async () => {
+  await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
+  const field = root().getByRole('combobox');
+  await field.focus();
+  const inputMethod = await stage.page.context().newCDPSession(stage.page);
+  await inputMethod.send('Input.imeSetComposition', { text: '京', selectionStart: 1, selectionEnd: 1 });
+  for (const key of ['ArrowDown', 'Enter']) await field.press(key);
+  expect(await stage.state()).toEqual({});
+  await inputMethod.send('Input.insertText', { text: '京都' });
+  for (const key of ['ArrowDown', 'Enter']) await field.press(key);
+  expect(await stage.state()).toEqual({ city: '京都' });
 });
 
 test('the tools of a text editor write Markdown around the selection, which the preview shows', async () => {
