@@ -18,7 +18,8 @@ export function ThemeScopeRoot({ meta, variant, fills = false, children }: Theme
     <div
       {...attributes}
       style={style}
-      className={`app-theme-scope flex flex-col bg-background text-foreground ${fills || rarezaz ? 'h-full overflow-y-auto' : 'min-h-full'}`}
+      // Texts come from people and models: a word too long for its place is broken, not laid over what stands beside it.
+      className={`app-theme-scope flex flex-col bg-background text-foreground wrap-break-word ${fills || rarezaz ? 'h-full overflow-y-auto' : 'min-h-full'}`}
     >
       {bodyFont && <FontStylesheets {...bodyFont} />}
       {displayFont && <FontStylesheets {...displayFont} />}

@@ -11,7 +11,8 @@ const VARIANTS = {
   ghost: 'bg-transparent text-foreground hover:bg-accent',
 };
 
-const SIZES = { sm: 'h-8 px-3 text-xs', md: 'h-9 px-4 text-sm', lg: 'h-10 px-6 text-base' };
+/** Least heights: apps put whole answers on buttons. */
+const SIZES = { sm: 'min-h-8 px-3 text-xs', md: 'min-h-9 px-4 text-sm', lg: 'min-h-10 px-6 text-base' };
 
 export function ButtonComponent(props: ComponentRendererProps<'Button'>): ReactNode {
   const { node, evalCtx, dispatch, interpolate } = props;
@@ -27,10 +28,10 @@ export function ButtonComponent(props: ComponentRendererProps<'Button'>): ReactN
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={() => run(() => dispatch(onClick))}
-      className={`${hooks} inline-flex items-center justify-center gap-2 rounded-md font-medium transition-[color,background-color,border-color,opacity,translate] duration-(--motion-duration,160ms) ease-(--motion-ease,ease-out) active:translate-y-px disabled:cursor-not-allowed disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${VARIANTS[variant]} ${SIZES[size ?? 'md']}`}
+      className={`${hooks} inline-flex max-w-full items-center justify-center gap-2 rounded-md py-1 font-medium transition-[color,background-color,border-color,opacity,translate] duration-(--motion-duration,160ms) ease-(--motion-ease,ease-out) active:translate-y-px disabled:cursor-not-allowed disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${VARIANTS[variant]} ${SIZES[size ?? 'md']}`}
     >
       {busy && <BusySpinner />}
-      {interpolate(label)}
+      <span className="min-w-0">{interpolate(label)}</span>
     </button>
   );
 }

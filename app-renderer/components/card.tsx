@@ -28,7 +28,7 @@ export function CardComponent({ node, interpolate, renderChild }: ComponentRende
         </div>
       )}
       <div
-        className={`kivo-card-body flex flex-1 flex-col gap-3 empty:hidden ${maxHeight ? MAX_HEIGHTS[maxHeight] : ''}`}
+        className={`kivo-card-body flex flex-1 flex-col gap-3 not-has-[>:not(:empty)]:hidden ${maxHeight ? MAX_HEIGHTS[maxHeight] : ''}`}
       >
         {drawChildren(
           children,

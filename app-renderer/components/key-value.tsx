@@ -17,16 +17,14 @@ export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'Key
       .map(field => ({ field, label: undefined, format: undefined }));
   const fields = node.fields?.length ? node.fields : allFields();
   return (
-    <dl className={`${BOX} divide-y divide-border text-sm`}>
+    <dl className={`${BOX} divide-y divide-border text-sm empty:hidden`}>
       {fields.map(({ field, label = readableName(field), format }) => (
         <div
           key={field}
           className={`px-4 py-2.5 ${vertical ? 'flex flex-col gap-0.5' : 'grid grid-cols-[10rem_minmax(0,1fr)] items-baseline gap-3'}`}
         >
           <dt className={`text-muted-foreground ${vertical ? 'text-xs' : ''}`}>{label}</dt>
-          <dd className="whitespace-pre-wrap break-words text-foreground">
-            {formatFieldValue(ownField(record, field), format)}
-          </dd>
+          <dd className="whitespace-pre-wrap text-foreground">{formatFieldValue(ownField(record, field), format)}</dd>
         </div>
       ))}
     </dl>

@@ -61,6 +61,32 @@ test('a hidden child leaves no gap', async () => {
   expect(c && a && c[1] - a[1] - a[3]).toBe(24);
 });
 
+test('a word too long for its place is broken, not laid over what stands beside it', async () => {
+  await stage.page.setViewportSize({ width: 380, height: 600 });
+  const long = `see https://example.test/${'path/'.repeat(30)}`;
+  const nodes: readonly ComponentNode[] = [
+    text(long),
+    { type: 'Heading', content: long },
+    button(long),
+    { type: 'Checkbox', label: long },
+    { type: 'Switch', label: long },
+    { type: 'RadioGroup', options: [long] },
+    { type: 'RadioGroup', options: [long], variant: 'chips' },
+    { type: 'Stat', label: long, value: long },
+    { type: 'Row', children: [text('a'), text('b')] },
+  ];
+  await stage.showNodes([
+    { type: 'Row', fit: 'content', children: nodes },
+    { type: 'Card', title: long, description: long, children: nodes },
+    // Narrower than the tiles of a row like to be.
+    { type: 'Grid', columns: 5, children: [{ type: 'Row', children: [text('a'), text('b')] }] },
+  ]);
+  const cut = await root()
+    .locator('*')
+    .evaluateAll(all => all.filter(({ scrollWidth, clientWidth }) => clientWidth && scrollWidth > clientWidth).length);
+  expect(cut).toBe(0);
+});
+
 test('cards of a row end at one line, with their actions at the bottom', async () => {
   await stage.page.setViewportSize({ width: 1000, height: 600 });
   const footer = { type: 'Row', fit: 'content', children: [button('One'), button('Two')] };

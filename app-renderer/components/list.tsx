@@ -22,20 +22,20 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
   const { list, style, item, fillsItem } = layoutOf(node);
   const block = { className: fillsItem && node.children.length === 1 ? 'grow' : '' };
   return (
-    <div className={list} style={style}>
+    <ul className={list} style={style}>
       {items.map(({ key, value }) => {
         const itemCtx = { ...evalCtx, this: value };
         return (
-          <div key={key} className={`kivo-list-item ${item}`}>
+          <li key={key} className={`kivo-list-item ${item}`}>
             {drawChildren(
               node.children,
               child => renderChild(child, itemCtx),
               () => block,
             )}
-          </div>
+          </li>
         );
       })}
-    </div>
+    </ul>
   );
 }
 
@@ -65,7 +65,8 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
   if (layout === 'rail') {
     const visible = columns || 3;
     return {
-      list: 'kivo-list-rail flex snap-x gap-(--rail-gap) overflow-x-auto [scrollbar-width:thin]',
+      // With room for the shadows of its items, which it would cut off.
+      list: 'kivo-list-rail -m-1 flex snap-x scroll-px-1 gap-(--rail-gap) overflow-x-auto p-1 [scrollbar-width:thin]',
       style: {
         '--rail-gap': `calc(var(--spacing) * ${GAPS[gap]})`,
         // A quarter of the next item shows that there is more.

@@ -34,7 +34,7 @@ const RichText = memo(function RichText({ text, assets = NO_ASSETS, glossary = N
   }, [assets, glossary]);
   const treePlugins = useMemo(() => [glossaryTreePlugin(glossary)], [glossary]);
   return (
-    <div className="break-words text-foreground leading-relaxed">
+    <div className="text-foreground leading-relaxed">
       <Markdown
         remarkPlugins={markdownExtensions}
         rehypePlugins={treePlugins}

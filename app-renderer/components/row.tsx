@@ -9,12 +9,14 @@ const ALIGN = { stretch: 'items-stretch', start: 'items-start', center: 'items-c
 export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'>): ReactNode {
   const { gap = 'md', fit = 'stretch', justify = 'start', align = 'stretch', wrap = true, weights, children } = node;
   const share = (place: number) => ({
-    className: 'min-w-[200px] basis-0',
+    className: 'min-w-[min(200px,100%)] basis-0',
     style: { flexGrow: weights?.[place] ?? 1 },
   });
   return (
     <div className={`flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
-      {drawChildren(children, renderChild, (_, place) => (fit === 'content' ? {} : share(place)))}
+      {drawChildren(children, renderChild, (_, place) =>
+        fit === 'content' ? { className: 'max-w-full' } : share(place),
+      )}
     </div>
   );
 }

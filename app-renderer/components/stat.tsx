@@ -4,7 +4,8 @@ import type { ComponentRendererProps } from '../component-props.ts';
 /** True for a figure that stands directly in a card, which already gives it a box. */
 export const InCardContext = createContext(false);
 
-const BOX = 'rounded-lg border border-border bg-background p-4';
+/** As tall as those beside it. */
+const BOX = 'h-full rounded-lg border border-border bg-background p-4';
 
 export function StatComponent({ node, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
   const inCard = useContext(InCardContext);
@@ -27,7 +28,11 @@ export function StatComponent({ node, dispatch, interpolate }: ComponentRenderer
     ? '-m-1 w-[calc(100%+--spacing(2))] rounded-md p-1 hover:bg-muted/60'
     : `w-full ${BOX} hover:border-primary/40 hover:bg-muted/40`;
   return (
-    <button type="button" onClick={() => dispatch(onClick)} className={`${hooks} kivo-stat--button text-left ${look}`}>
+    <button
+      type="button"
+      onClick={() => dispatch(onClick)}
+      className={`${hooks} kivo-stat--button flex flex-col text-left ${look}`}
+    >
       {content}
     </button>
   );

@@ -3,7 +3,7 @@ import type { ComponentRendererProps } from '../component-props.ts';
 import { drawChildren } from '../draw-children.tsx';
 import { moveChoice } from '../move-choice.ts';
 
-const TAB = 'kivo-tab shrink-0 whitespace-nowrap border-b-2 px-3 py-2 font-medium text-sm';
+const TAB = 'kivo-tab shrink-0 whitespace-nowrap border-b-2 px-3 py-2 font-medium text-sm -outline-offset-2';
 
 export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tabs'>): ReactNode {
   const { tabs } = node;

@@ -10,5 +10,7 @@ const SIZES = {
 
 export function TextComponent({ node, interpolate }: ComponentRendererProps<'Text'>): ReactNode {
   const color = node.variant === 'muted' ? 'text-muted-foreground' : 'text-foreground';
-  return <p className={`kivo-text ${SIZES[node.size ?? 'ui']} ${color}`}>{interpolate(node.content)}</p>;
+  return (
+    <p className={`kivo-text whitespace-pre-line ${SIZES[node.size ?? 'ui']} ${color}`}>{interpolate(node.content)}</p>
+  );
 }

@@ -28,3 +28,23 @@ export function Field({ node: { label }, interpolate, children }: FieldProps): R
     </div>
   );
 }
+
+/** Tick boxes and radio buttons in the colours of the app, level with the first line of their label. */
+export const TICK_LOOK = 'mt-0.5 size-4 shrink-0 accent-primary';
+
+interface TickFieldProps {
+  readonly label: string;
+  readonly className?: string | undefined;
+  readonly children: ReactNode;
+}
+
+/** A small control before its label. */
+export function TickField({ label, className = '', children }: TickFieldProps): ReactNode {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the control is what callers put in
+    <label className={`inline-flex max-w-full items-start gap-2 text-foreground text-sm ${className}`}>
+      {children}
+      <span className="min-w-0">{label}</span>
+    </label>
+  );
+}

@@ -2,8 +2,7 @@ import { type ReactNode, useId } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '../../component-props.ts';
 import { useOptions } from '../../options.ts';
-import { TICK_LOOK } from './checkbox.tsx';
-import { LABEL_LOOK } from './field.tsx';
+import { LABEL_LOOK, TICK_LOOK, TickField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'>): ReactNode {
@@ -26,10 +25,11 @@ export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'
           <p className="px-2 py-1.5 text-muted-foreground text-sm">{node.emptyText ?? t('noOptions')}</p>
         )}
         {options.map(({ value, label }, index) => (
-          <label
+          <TickField
             // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
             key={index}
-            className="flex items-center gap-2 rounded px-2 py-1.5 text-foreground text-sm hover:bg-muted"
+            label={label}
+            className="w-full rounded px-2 py-1.5 hover:bg-muted"
           >
             <input
               type="checkbox"
@@ -37,8 +37,7 @@ export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'
               onChange={event => tick(value, event.target.checked)}
               className={TICK_LOOK}
             />
-            {label}
-          </label>
+          </TickField>
         ))}
       </div>
     </fieldset>

@@ -7,12 +7,6 @@ type PickerProps = ComponentRendererProps<'DatePicker' | 'TimePicker' | 'DateTim
 
 const CONTROLS = { DatePicker: 'date', TimePicker: 'time', DateTimePicker: 'datetime-local' } as const;
 
-export const DatePickerComponent = (props: ComponentRendererProps<'DatePicker'>): ReactNode => <Picker {...props} />;
-export const TimePickerComponent = (props: ComponentRendererProps<'TimePicker'>): ReactNode => <Picker {...props} />;
-export const DateTimePickerComponent = (props: ComponentRendererProps<'DateTimePicker'>): ReactNode => (
-  <Picker {...props} />
-);
-
 function Picker(props: PickerProps): ReactNode {
   const { node } = props;
   const [value, change] = useInput(props, INPUT_VALUES[node.type]);
@@ -33,3 +27,5 @@ function Picker(props: PickerProps): ReactNode {
     </Field>
   );
 }
+
+export { Picker as DatePickerComponent, Picker as DateTimePickerComponent, Picker as TimePickerComponent };

@@ -2,8 +2,7 @@ import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '../../component-props.ts';
 import { moveChoice } from '../../move-choice.ts';
 import { type Option, useOptions } from '../../options.ts';
-import { TICK_LOOK } from './checkbox.tsx';
-import { LABEL_LOOK } from './field.tsx';
+import { LABEL_LOOK, TICK_LOOK, TickField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>): ReactNode {
@@ -37,7 +36,7 @@ function Radios({ options, chosen, onChoose, inRow }: ChoicesProps): ReactNode {
     <div className={inRow ? 'flex flex-wrap gap-x-4 gap-y-2' : 'flex flex-col gap-2'}>
       {options.map(({ value, label }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
-        <label key={index} className="inline-flex items-center gap-2 text-foreground text-sm">
+        <TickField key={index} label={label}>
           <input
             type="radio"
             name={name}
@@ -45,8 +44,7 @@ function Radios({ options, chosen, onChoose, inRow }: ChoicesProps): ReactNode {
             onChange={() => onChoose(value)}
             className={TICK_LOOK}
           />
-          {label}
-        </label>
+        </TickField>
       ))}
     </div>
   );
@@ -71,7 +69,7 @@ function Chips({ options, chosen, onChoose }: ChoicesProps): ReactNode {
             aria-checked={active}
             tabIndex={index === reachable ? 0 : -1}
             onClick={() => onChoose(value)}
-            className={`kivo-chip h-8 rounded-full border px-3 text-sm ${active ? 'kivo-chip--active border-primary bg-primary text-primary-foreground' : 'border-input bg-background text-foreground hover:bg-muted'}`}
+            className={`kivo-chip min-h-8 max-w-full rounded-full border px-3 text-sm ${active ? 'kivo-chip--active border-primary bg-primary text-primary-foreground' : 'border-input bg-background text-foreground hover:bg-muted'}`}
           >
             {label}
           </button>

@@ -11,7 +11,7 @@ export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactN
   const { label, min = 0, max = 100, step = 1, showValue = true } = props.node;
   const [stored, change] = useInput(props, INPUT_VALUES.Slider);
   const value = Number.isFinite(stored) ? stored : min;
-  const filled = ((value - min) / (max - min)) * 100;
+  const filled = ((value - min) / (max - min || 1)) * 100;
   const id = useId();
   return (
     <div className="flex flex-col gap-1.5">

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '../../component-props.ts';
+import { TickField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactNode {
   const [on, change] = useInput(props, INPUT_VALUES.Switch);
   return (
-    <label className="inline-flex items-center gap-2 text-foreground text-sm">
+    <TickField label={props.interpolate(props.node.label)}>
       <button
         type="button"
         role="switch"
@@ -17,7 +18,6 @@ export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactN
           className={`size-4 rounded-full bg-background shadow-sm transition-transform ${on ? 'translate-x-4' : ''}`}
         />
       </button>
-      {props.node.label && props.interpolate(props.node.label)}
-    </label>
+    </TickField>
   );
 }
