@@ -336,3 +336,27 @@ test.each(['/bin/false', '/bin/nothing'])('a browser that does not run fails the
   expect(broken.exits).toEqual([]);
   await broken.close();
 });
+
+test("pages write dates and numbers in the desktop's language, whichever windows come and go", async () => {
+  vi.stubEnv('LANGUAGE', 'de_AT:en');
+  const german = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' });
+  vi.unstubAllEnvs();
+  try {
+    await german.shell.whenReady();
+    const newWindow = () => german.shell.createWindow({ title: 'Pages', width: 300, height: 200 });
+    const date = (window: BrowserWindow) =>
+      vi.waitFor(() => window.page.executeScript(`new Date(2026, 2, 5).toLocaleDateString()`));
+    const [first, second] = [newWindow(), newWindow()];
+    expect(await Promise.all([date(first), date(second)])).toEqual(['5.3.2026', '5.3.2026']);
+    await new Promise<void>(closed => {
+      first.on('closed', closed);
+      first.close();
+    });
+    expect(await date(second)).toBe('5.3.2026');
+    await second.page.executeScript('location.reload()');
+    expect(await date(newWindow())).toBe('5.3.2026');
+    expect(await date(second)).toBe('5.3.2026');
+  } finally {
+    await german.close();
+  }
+});

@@ -129,7 +129,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, this.#onSignal);
     process.on('exit', this.#onExit);
     const profile = join(this.getPath('userData'), 'browser');
-    this.#browser = new Browser({ path, profile, isHeadless }, this.#addresses, {
+    const language = this.preferredSystemLanguages[0] ?? this.locale;
+    this.#browser = new Browser({ path, profile, isHeadless, language }, this.#addresses, {
       call: (window, channel, request) => this.#call(window, channel, request),
       windowClosed: () => {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');

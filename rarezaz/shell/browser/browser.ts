@@ -255,6 +255,7 @@ export class Browser implements WindowHost {
   #prepare(session: Session, isPage: boolean): void {
     void session.tell('Page.enable');
     void session.tell('Runtime.enable');
+    void session.tell('Emulation.setLocaleOverride', { locale: this.#program.language });
     if (isPage) {
       void session.tell('Runtime.addBinding', { name: this.settings.sender });
       const source = `(${installPageBridge})(${openWire}, ${JSON.stringify(this.settings)})`;

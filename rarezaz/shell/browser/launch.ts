@@ -8,6 +8,8 @@ export interface BrowserProgram {
   /** The folder in which the browser keeps what its pages store. */
   readonly profile: string;
   readonly isHeadless: boolean;
+  /** Of dates and numbers in pages. The browser may know fewer languages than the desktop. */
+  readonly language: string;
 }
 
 const quietly = [
