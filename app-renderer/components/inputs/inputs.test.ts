@@ -154,9 +154,18 @@ test('the tools of a text editor write Markdown around the selection, which the 
   const area = root().getByRole('textbox');
   await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(4, 7));
   await root().getByTitle('Bold').click();
-  await expect.poll(() => area.evaluate((element: HTMLTextAreaElement) => element.selectionStart)).toBe(11);
-  await root().getByTitle('Heading').click();
+  expect(await area.evaluate((element: HTMLTextAreaElement) => element.selectionStart)).toBe(11);
+  await root().getByTitle('Heading').press('Enter');
   expect(await stage.state()).toEqual({ text: '## one **two**' });
+  for (const [keys, text] of [
+    ['Control+z', 'one **two**'],
+    ['Control+z', 'one two'],
+    ['Control+Shift+z', 'one **two**'],
+    ['Control+Shift+z', '## one **two**'],
+  ] as const) {
+    await stage.page.keyboard.press(keys);
+    expect(await stage.state()).toEqual({ text });
+  }
   await root().getByRole('tab', { name: 'Preview' }).click();
   expect(await root().locator('h2 strong').textContent()).toBe('two');
   await root().getByTitle('Bold').click();

@@ -28,12 +28,10 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
     const writing = area.current;
     if (!writing) return;
     const edited = edit({ text, start: writing.selectionStart, end: writing.selectionEnd });
-    change(edited.text);
-    // By then the new text has been drawn, which moves the caret to its end.
-    requestAnimationFrame(() => {
-      writing.focus();
-      writing.setSelectionRange(edited.caret, edited.caret);
-    });
+    // Written as if by hand, which the writer can undo. A new value would make the area forget all edits before it.
+    writing.select();
+    document.execCommand('insertText', false, edited.text);
+    writing.setSelectionRange(edited.caret, edited.caret);
   };
 
   return (
