@@ -131,12 +131,13 @@ test('the desktop hears of changes, and commands run what the app declares', asy
 test('an app speaks the language of the host where it can', async () => {
   const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
   const home = { type: 'Page' as const, children: [{ type: 'Text', content: { en: 'Hello', ja: 'こんにちは' } }] };
-  for (const [uiLocale, text] of [
-    ['ja', 'こんにちは'],
-    ['zh-Hans', 'Hello'],
+  for (const [uiLocale, text, locale] of [
+    ['ja', 'こんにちは', 'ja'],
+    ['zh-Hans', 'Hello', 'en'],
   ] as const) {
     await stage.show({ meta: { id: 'app', name: 'App', i18n }, pages: { home } }, { uiLocale });
     await expect.poll(shown).toBe(text);
+    expect(await stage.page.locator('[lang]').last().getAttribute('lang')).toBe(locale);
   }
 });
 

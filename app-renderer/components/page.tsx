@@ -12,7 +12,7 @@ export function PageComponent({ node, dispatch, renderChild }: ComponentRenderer
   const { id, width = 'default', onMount, children } = node;
   const store = useRuntimeStoreApi();
   const { sessionOnCreate } = useRuntime();
-  const { pageKey = '__entry' } = usePageScope();
+  const { pageKey = '__entry', locale } = usePageScope();
   const key = id ?? pageKey;
   const mount = useEffectEvent(() => runMountActions(store, key, { sessionOnCreate, onMount, dispatch }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when what it would run changes
@@ -23,13 +23,13 @@ export function PageComponent({ node, dispatch, renderChild }: ComponentRenderer
   );
   if (children.some(isPageFullBleed)) {
     return (
-      <div className="kivo-page-fullbleed @container flex min-h-0 flex-1 flex-col">
+      <div lang={locale} className="kivo-page-fullbleed @container flex min-h-0 flex-1 flex-col">
         <div className="flex min-h-0 flex-1 flex-col">{drawn}</div>
       </div>
     );
   }
   return (
-    <div className="@container">
+    <div lang={locale} className="@container">
       <div className={`kivo-page mx-auto flex flex-col gap-6 p-4 @2xl:p-6 ${WIDTHS[width]}`}>{drawn}</div>
     </div>
   );
