@@ -8,10 +8,9 @@ export interface ListItem {
 
 const KEY_FIELDS = ['id', '_id', 'uuid', 'key'];
 
-export function listItems(source: unknown, itemKey: string | undefined): readonly ListItem[] {
-  if (!Array.isArray(source)) return [];
+export function listItems(items: readonly unknown[], itemKey: string | undefined): readonly ListItem[] {
   const seen = new Map<string | number, number>();
-  return source.map((item, index) => {
+  return items.map((item, index) => {
     const value = typeof item === 'object' && item !== null ? item : { value: item };
     const key = identityOf(value, itemKey) ?? index;
     // Where data repeats an identity, blocks that share one would stay on the page when their items go.

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
-import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import { isPlainRecord, ownField } from '#platform/dsl/records.ts';
+import { readList } from './data-source.ts';
 
 /** One entry of a choice. Values are compared as text. */
 export interface Option {
@@ -23,8 +23,8 @@ interface OptionSource {
 
 /** What a node offers to choose from: its own options, or else those that its source yields. */
 export function useOptions({ options, source }: OptionSource, evalCtx: EvalContext): readonly Option[] {
-  return useMemo(() => {
-    const entries = options?.length ? options : interpolate(source, evalCtx);
-    return Array.isArray(entries) ? entries.map(normalizeOption) : [];
-  }, [options, source, evalCtx]);
+  return useMemo(
+    () => (options?.length ? options : readList(source, evalCtx)).map(normalizeOption),
+    [options, source, evalCtx],
+  );
 }

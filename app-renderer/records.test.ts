@@ -38,7 +38,7 @@ test.each([
 ])('the caption of %s', (field, caption) => expect(readableName(field)).toBe(caption));
 
 test('items are told apart by what identifies them', () => {
-  const keys = (source: unknown, itemKey?: string) => listItems(source, itemKey).map(({ key }) => key);
+  const keys = (items: readonly unknown[], itemKey?: string) => listItems(items, itemKey).map(({ key }) => key);
   expect(listItems([1, null, { a: 1 }], undefined).map(({ value }) => value)).toEqual([
     { value: 1 },
     { value: null },
@@ -47,7 +47,6 @@ test('items are told apart by what identifies them', () => {
   expect(keys([{ id: null, _id: 'x' }, { uuid: 'u' }, { id: {} }, 5])).toEqual(['x', 'u', 2, 3]);
   expect(keys([{ id: 1, code: 'a' }, { id: 2 }], 'code')).toEqual(['a', 2]);
   expect(new Set(keys([{ id: 1 }, { id: 1 }, { id: 1 }])).size).toBe(3);
-  expect(keys('no list')).toEqual([]);
 });
 
 test.each([

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { clamp } from '../clamp.ts';
 import type { ComponentRendererProps } from '../component-props.ts';
+import { readList } from '../data-source.ts';
 import { drawChildren } from '../draw-children.tsx';
 import { listItems } from '../list-items.ts';
 import { gridColumnsStyle } from './grid.tsx';
@@ -11,7 +11,7 @@ type ListNode = ComponentRendererProps<'List'>['node'];
 
 export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererProps<'List'>): ReactNode {
   const t = useTranslations('runtime');
-  const items = listItems(interpolate(node.source, evalCtx), node.itemKey);
+  const items = listItems(readList(node.source, evalCtx), node.itemKey);
   if (items.length === 0) {
     return (
       <p className="rounded-lg border border-border px-4 py-6 text-center text-muted-foreground text-sm">
