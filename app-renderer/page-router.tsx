@@ -39,7 +39,7 @@ function PageTop({ page }: { readonly page: string }): ReactNode {
   const place = useRef<HTMLDivElement>(null);
   const shown = useRef(page);
   useLayoutEffect(() => {
-    if (shown.current !== page) place.current?.scrollIntoView();
+    if (shown.current !== page) place.current?.scrollIntoView({ block: 'nearest' });
     shown.current = page;
   }, [page]);
   return <div ref={place} />;
