@@ -50,6 +50,7 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'Slider', min: 5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: 'none', to: 6 },
   { node: { type: 'Slider', min: -5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: null, to: 1 },
   { node: { type: 'Select', options }, act: choose('Three'), to: '3' },
+  { node: { type: 'Select', options }, act: page => page.getByLabel('X').press('ArrowDown'), to: 'a' },
   { node: { type: 'Select', options, placeholder: 'None' }, act: choose('None'), from: 'a', to: '' },
   { node: { type: 'MultiSelect', options }, act: press('Three'), from: ['a', 3, 'a'], to: ['a', 'a'] },
   { node: { type: 'MultiSelect', options }, act: press('b'), from: 'a', to: ['b'] },
