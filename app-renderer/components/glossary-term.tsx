@@ -26,7 +26,7 @@ export function GlossaryTerm({ definitions, node: _, ...props }: GlossaryTermPro
       <span
         role="tooltip"
         id={id}
-        className={`${FLOATING} pointer-events-none invisible m-1.5 w-max max-w-64 rounded bg-foreground px-2 py-1 text-background text-xs leading-snug shadow-md [position-area:bottom] group-focus-within:visible group-hover:visible`}
+        className={`${FLOATING} pointer-events-none m-1.5 hidden w-max max-w-64 rounded bg-foreground px-2 py-1 text-background text-xs leading-snug shadow-md [position-area:bottom] group-focus-within:block group-hover:block`}
       >
         {definition}
       </span>

@@ -25,7 +25,7 @@ export function StatComponent({ node, dispatch, interpolate }: ComponentRenderer
   const hooks = `kivo-stat ${inCard ? 'kivo-stat--flush' : ''}`;
   if (!onClick?.length) return <div className={`${hooks} ${inCard ? '' : BOX}`}>{content}</div>;
   const look = inCard
-    ? '-m-1 w-[calc(100%+--spacing(2))] rounded-md p-1 hover:bg-muted/60'
+    ? '-m-1 w-[calc(100%+--spacing(2))] rounded-md p-1 -outline-offset-2 hover:bg-muted/60'
     : `w-full ${BOX} hover:border-primary/40 hover:bg-muted/40`;
   return (
     <button

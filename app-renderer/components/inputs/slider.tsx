@@ -28,8 +28,8 @@ export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactN
         type="range"
         {...{ min, max, step, value }}
         onChange={event => change(event.target.valueAsNumber)}
-        className={`my-2 h-1 w-full appearance-none rounded-full ${THUMB}`}
-        style={{ background: `linear-gradient(to right, hsl(var(--primary)) ${filled}%, hsl(var(--input)) 0)` }}
+        className={`h-5 w-full appearance-none rounded-full bg-center bg-no-repeat bg-size-[100%_4px] ${THUMB}`}
+        style={{ backgroundImage: `linear-gradient(to right, hsl(var(--primary)) ${filled}%, hsl(var(--input)) 0)` }}
       />
     </div>
   );
