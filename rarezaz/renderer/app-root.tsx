@@ -1,19 +1,28 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
 import { hexToHslTriplet } from './accent-color.ts';
 import { LauncherScreen } from './launcher-screen.tsx';
 import { screenFor } from './routes.ts';
+import type { AppRunView } from './run/app-run-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 import { currentRoute, useHashRoute } from './use-hash-route.ts';
 import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
 
 // All that draws apps is far larger than the rest, and the launchpad needs nothing of it.
 const loadRunView = () => import('./run/app-run-view.tsx');
-const AppRunView = lazy(async () => ({ default: (await loadRunView()).AppRunView }));
 // An app's window asks for it before it knows anything else.
 if (screenFor(currentRoute()).kind === 'app') void loadRunView();
+
+/** Undefined until it is there. React's own `lazy` would hold it back for 300 ms after the first empty frame. */
+function useRunView(isWanted: boolean): typeof AppRunView | undefined {
+  const [module, setModule] = useState<{ readonly AppRunView: typeof AppRunView }>();
+  useEffect(() => {
+    if (isWanted) void loadRunView().then(setModule);
+  }, [isWanted]);
+  return module?.AppRunView;
+}
 
 /** The one root of every window: its route decides the screen. */
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
@@ -49,13 +58,14 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
   );
 
   const screen = screenFor(route);
+  const RunView = useRunView(screen.kind === 'app');
   return (
     <div data-shell-scheme={scheme} className="flex h-full flex-col bg-shell-bg text-shell-fg">
       <DialogHost>
         <UpgradeBanner degradedCount={0} {...upgrade} />
         {screen.kind === 'app' ? (
-          <Suspense>
-            <AppRunView
+          RunView && (
+            <RunView
               key={screen.key}
               appId={screen.appId}
               sessionId={screen.sessionId}
@@ -63,7 +73,7 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
               onBack={() => setRoute('/')}
               setRoute={setRoute}
             />
-          </Suspense>
+          )
         ) : (
           <LauncherScreen
             host={host}
