@@ -28,20 +28,16 @@ const emit = (event: 'host:upgrade-required' | 'host:update-state' | 'host:navig
 const calls = (channel: string) =>
   opened.page.evaluate(channel => window.tested.bridge.calls.filter(([name]) => name === channel), channel);
 
-/** Shows an app with that document, as the host opens it. */
-async function openApp(id: string, spec: object): Promise<void> {
-  const session = { id: 's1', name: null, createdAt: '2026-01-01T00:00:00Z' };
+/** The host's answer about an app with that document and those sessions, the first of them open. */
+function openedApp(id: string, spec: object, names = ['First']): Record<keyof OpenedApp, unknown> {
   const app = { id, name: 'Notes', minHostVersion: '9.1.0', provenance: 'local' };
-  const reply = {
-    app,
-    spec,
-    session,
-    sessions: [session],
-    initialState: {},
-    initialMessages: [],
-    initialActivities: [],
-  };
-  await answer('apps.open', reply satisfies Record<keyof OpenedApp, unknown>);
+  const sessions = names.map(name => ({ id: name, name, createdAt: '2026-01-01T00:00:00Z' }));
+  const [session] = sessions;
+  return { app, spec, session, sessions, initialState: {}, initialMessages: [], initialActivities: [] };
+}
+
+async function openApp(id: string, ...rest: [spec: object, names?: string[]]): Promise<void> {
+  await answer('apps.open', openedApp(id, ...rest));
   await emit('host:navigate', { route: `/app/${id}` });
 }
 
@@ -61,6 +57,20 @@ test('an app for a newer host says what it needs, or what of it is missing', asy
   await openApp('partly', appSpec({ pages: { main: { type: 'Page', children } } }));
   await text('Old and known');
   await text("1 part of this app can't be shown by this version");
+  await button('Back').click();
+});
+
+test('the list of sessions still hears the keyboard when a session has gone from it', async () => {
+  const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
+  await openApp('notes', spec, ['First', 'Second']);
+  await button('First').click();
+  await answer('apps.open', openedApp('notes', spec));
+  await button('Delete').last().focus();
+  for (const key of ['Enter', 'Tab', 'Enter']) await opened.page.keyboard.press(key);
+  await button('Second').waitFor({ state: 'detached' });
+  await button('New session').waitFor();
+  await opened.page.keyboard.press('Escape');
+  await button('New session').waitFor({ state: 'detached' });
   await button('Back').click();
 });
 

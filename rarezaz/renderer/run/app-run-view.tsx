@@ -53,7 +53,14 @@ function BackBar({ onBack }: Pick<AppRunViewProps, 'onBack'>): ReactNode {
 
 function NotRunning({ app }: { readonly app: Exclude<LoadedApp, { kind: 'ready' }> }): ReactNode {
   const t = useTranslations('rarezaz.run');
-  if (app.kind === 'loading') return <EmptyText>{t('loading')}</EmptyText>;
+  if (app.kind === 'loading') {
+    return (
+      <EmptyText>
+        {/* Apps are mostly there at once: the words would flash by. */}
+        <span className="transition-opacity delay-200 starting:opacity-0">{t('loading')}</span>
+      </EmptyText>
+    );
+  }
   if (app.kind === 'failed') return <ShellBanner className="m-6">{app.message}</ShellBanner>;
   return <UpgradeBanner degradedCount={0} upgradeRequired minHostVersion={app.minHostVersion} />;
 }

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
-import { RowButton } from './session-switcher.tsx';
+import { RowButton, SCROLLER } from './session-switcher.tsx';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';
 
 /** The sessions at the head of an app's own sidebar, in the app's colours. */
@@ -24,7 +24,7 @@ export function SessionSidebarList(props: SessionPickerProps): ReactNode {
           <IconGlyph name="plus" size={13} />
         </button>
       </div>
-      <ul className="max-h-[224px] overflow-y-auto">
+      <ul className={`max-h-[224px] ${SCROLLER}`}>
         {sessions.map(session => {
           const isCurrent = session.id === current.id;
           return (

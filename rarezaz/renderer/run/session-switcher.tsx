@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
@@ -56,10 +56,18 @@ function SessionList(props: SessionSwitcherProps & { readonly close: () => void 
     close();
     action();
   };
+  const panel = useRef<HTMLDivElement>(null);
+  // A deleted session takes the focus with it, and the keys would no longer reach this list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: looks again when the sessions have changed
+  useEffect(() => {
+    if (document.activeElement === document.body) panel.current?.focus();
+  }, [sessions]);
   return (
     <div
+      ref={panel}
+      tabIndex={-1}
       className={mergeClassNames(
-        'host-shadow-pop absolute top-full z-50 mt-[6px] w-[288px] rounded-[12px] border border-shell-border bg-shell-surface p-[6px] text-[12.5px] [app-region:no-drag]',
+        'host-shadow-pop absolute top-full z-50 mt-[6px] w-[288px] rounded-[12px] border border-shell-border bg-shell-surface p-[6px] text-[12.5px] outline-none [app-region:no-drag]',
         align === 'left' ? 'left-0' : 'right-0',
       )}
     >
@@ -67,7 +75,7 @@ function SessionList(props: SessionSwitcherProps & { readonly close: () => void 
         {t('newSession')}
       </button>
       <hr className="my-[6px] border-shell-border" />
-      <ul aria-label={t('history')} className="max-h-[288px] overflow-y-auto">
+      <ul aria-label={t('history')} className={`max-h-[288px] ${SCROLLER}`}>
         {sessions.map(session => (
           <li key={session.id} className="group flex items-center">
             <button
@@ -90,6 +98,9 @@ function SessionList(props: SessionSwitcherProps & { readonly close: () => void 
     </div>
   );
 }
+
+/** With room at the edges, where it would cut off the ring around what has the focus. */
+export const SCROLLER = '-m-[4px] overflow-y-auto p-[4px]';
 
 const ROW = 'rounded-[8px] px-[10px] py-[6px] text-left hover:bg-shell-subtle';
 
