@@ -14,6 +14,15 @@ const toPage = (label: object, to: string, variant = 'secondary') => ({
   onClick: [{ type: 'navigate', to }],
 });
 
+const twoLines = (heading: string, detail: string | object) => ({
+  type: 'Column',
+  gap: 'sm',
+  children: [
+    { type: 'Heading', level: 4, content: heading },
+    { type: 'Text', variant: 'muted', content: detail },
+  ],
+});
+
 /** The invoices of a person who works for a handful of customers. Each session holds a draft of its own. */
 export const INVOICE_BOOK = {
   version: '0.1',
@@ -153,42 +162,37 @@ export const INVOICE_BOOK = {
               type: 'Card',
               children: [
                 {
-                  type: 'Grid',
-                  columns: 4,
+                  type: 'Row',
+                  align: 'center',
+                  weights: [3, 1, 1],
                   children: [
+                    twoLines('{{ this.customer }}', "#{{ this.number }}{{ this.service ? ' · ' + this.service : '' }}"),
+                    twoLines(
+                      '€{{ this.amount | number }}',
+                      text('Due {{ this.due | date }}', '{{ this.due | date }} 到期', '期限 {{ this.due | date }}'),
+                    ),
                     {
-                      type: 'Column',
-                      gap: 'sm',
-                      children: [
-                        { type: 'Heading', level: 4, content: '{{ this.customer }}' },
-                        { type: 'Text', variant: 'muted', content: '#{{ this.number }} · {{ this.service }}' },
-                      ],
-                    },
-                    {
-                      type: 'Text',
-                      variant: 'muted',
-                      content: text(
-                        'Due {{ this.due | date }}',
-                        '{{ this.due | date }} 到期',
-                        '期限 {{ this.due | date }}',
-                      ),
-                    },
-                    { type: 'Heading', level: 4, content: '€{{ this.amount | number }}' },
-                    {
-                      type: 'Button',
+                      type: 'Row',
                       showIf: "this.status == 'open'",
-                      label: text('Mark as paid', '标记为已付', '支払い済みにする'),
-                      variant: 'secondary',
-                      size: 'sm',
-                      onClick: [
+                      fit: 'content',
+                      justify: 'end',
+                      children: [
                         {
-                          type: 'operation.call',
-                          operation: 'platform.db.update',
-                          params: {
-                            collection: 'invoices',
-                            where: { _id: '{{ this._id }}' },
-                            patch: { status: 'paid' },
-                          },
+                          type: 'Button',
+                          label: text('Mark as paid', '标记为已付', '支払い済みにする'),
+                          variant: 'secondary',
+                          size: 'sm',
+                          onClick: [
+                            {
+                              type: 'operation.call',
+                              operation: 'platform.db.update',
+                              params: {
+                                collection: 'invoices',
+                                where: { _id: '{{ this._id }}' },
+                                patch: { status: 'paid' },
+                              },
+                            },
+                          ],
                         },
                       ],
                     },
@@ -282,7 +286,7 @@ export const INVOICE_BOOK = {
           fit: 'content',
           children: [
             { type: 'Heading', content: text('Customers', '客户', '顧客') },
-            toPage(text('Back', '返回', '戻る'), 'invoices', 'ghost'),
+            toPage(text('Back', '返回', '戻る'), 'invoices'),
           ],
         },
         {

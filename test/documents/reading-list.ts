@@ -139,9 +139,8 @@ export const READING_LIST = {
         },
         {
           type: 'Row',
-          align: 'end',
-          justify: 'between',
-          fit: 'content',
+          align: 'center',
+          weights: [2, 1],
           children: [
             { type: 'RadioGroup', variant: 'chips', bindTo: 'shelf', options: shelves },
             {
@@ -157,7 +156,7 @@ export const READING_LIST = {
           source:
             "{{ collection.books.filter('status', '==', state.shelf).filter('words', 'contains', state.search.toLowerCase()) }}",
           columns: 3,
-          emptyText: text('No books here yet.', '这里还没有书。', 'まだ本がありません。'),
+          emptyText: text('No books here.', '这里没有书。', 'ここに本はありません。'),
           children: [
             {
               type: 'Card',
