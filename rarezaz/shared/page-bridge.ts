@@ -1,6 +1,3 @@
-/** The global name under which every page of the host finds its bridge. */
-export const PAGE_BRIDGE = 'kivoRarezaz';
-
 /** All that a page has of the host. */
 export interface PageBridge {
   /** Rejects when the host's handler fails; the error then carries the handler's message and its field `ipc`. */
