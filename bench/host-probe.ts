@@ -1,8 +1,9 @@
-// The host as it is, with a probe in its first window, and little else that takes time to load: prints when the window was first painted, and how long calls of
-// its page take. Then the host ends.
+// The host as it is, with a probe in its first window, and little else that takes time to load: prints when the window
+// was first painted, how long calls of its page take, and how long the window of an app. Then the host ends.
 import { BrowserShell } from '#rarezaz/shell/browser-shell.ts';
+import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 
-export interface HostProbe {
+interface LaunchpadProbe {
   /** Milliseconds since 1970. */
   readonly paintedAt: number;
   /** Median milliseconds. */
@@ -10,26 +11,46 @@ export interface HostProbe {
   readonly query: number;
 }
 
+export interface HostProbe extends LaunchpadProbe {
+  /** Milliseconds from the wish for an app to its drawn page. */
+  readonly appWindow: number;
+}
+
 const spec = {
   version: '0.1',
-  meta: { id: 'app', name: 'App' },
+  meta: { id: 'app', name: 'App', target: 'rarezaz' },
   data: { collections: { notes: { schema: { title: 'string' } } } },
-  pages: {},
+  pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'Notes: {{ collection.notes.count() }}' }] } },
 };
 
 const { createWindow } = BrowserShell.prototype;
+let loaded = Promise.withResolvers<ShellWindow>();
 BrowserShell.prototype.createWindow = function (options) {
   const window = createWindow.call(this, options);
-  window.on('loaded', async () => {
-    console.log(JSON.stringify(await window.page.executeScript(`(${probe})(${JSON.stringify(spec)})`)));
-    await this.quit();
-  });
+  window.on('loaded', () => loaded.resolve(window));
   return window;
 };
 await import('#rarezaz/main/index.ts');
 
-/** Runs in the page. */
-async function probe(spec: object): Promise<HostProbe> {
+const launchpad = await loaded.promise;
+const seen = (await launchpad.page.executeScript(`(${probe})(${JSON.stringify(spec)})`)) as LaunchpadProbe;
+loaded = Promise.withResolvers();
+const start = Date.now();
+await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
+const drawnAt = (await (await loaded.promise).page.executeScript(`(${whenDrawn})()`)) as number;
+console.log(JSON.stringify({ ...seen, appWindow: drawnAt - start } satisfies HostProbe));
+process.kill(process.pid, 'SIGTERM');
+
+/** Runs in the app's page: when its data was first seen, in milliseconds since 1970. */
+async function whenDrawn(): Promise<number> {
+  const frame = () => new Promise(requestAnimationFrame);
+  while (!/Notes: [1-9]/.test(document.body.textContent)) await frame();
+  await frame();
+  return Date.now();
+}
+
+/** Runs in the launchpad. */
+async function probe(spec: object): Promise<LaunchpadProbe> {
   const paintedAt = await new Promise<number>(painted => {
     const observer = new PerformanceObserver(list => {
       const [entry] = list.getEntriesByName('first-contentful-paint');

@@ -14,6 +14,7 @@ export default async function bench(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
   const bare: number[] = [];
   const host: number[] = [];
+  const appWindow: number[] = [];
   let probe: HostProbe | undefined;
   const display = await openDisplay();
   const env = { ...process.env, DISPLAY: display.name };
@@ -24,6 +25,7 @@ export default async function bench(): Promise<Figure[]> {
       const start = Date.now();
       probe = await probeHost(join(folder, 'host'), env);
       host.push(probe.paintedAt - start);
+      appWindow.push(probe.appWindow);
     }
   } finally {
     display.close();
@@ -35,6 +37,12 @@ export default async function bench(): Promise<Figure[]> {
       name: 'from process start to the first paint of the launchpad',
       measured: Math.min(...host.slice(1)),
       limit: 1.5 * Math.min(...bare.slice(1)) + 300,
+      unit: 'ms',
+    },
+    {
+      name: 'from the wish for an app to its drawn page',
+      measured: Math.min(...appWindow.slice(1)),
+      limit: 1.2 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     { name: 'a query of an app’s page', measured: query, limit: emptyCall + 2, unit: 'ms' },
