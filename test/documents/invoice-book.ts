@@ -164,21 +164,22 @@ export const INVOICE_BOOK = {
                 {
                   type: 'Row',
                   align: 'center',
-                  weights: [3, 1, 1],
+                  weights: [3, 2],
                   children: [
                     twoLines('{{ this.customer }}', "#{{ this.number }}{{ this.service ? ' · ' + this.service : '' }}"),
-                    twoLines(
-                      '€{{ this.amount | number }}',
-                      text('Due {{ this.due | date }}', '{{ this.due | date }} 到期', '期限 {{ this.due | date }}'),
-                    ),
                     {
                       type: 'Row',
-                      showIf: "this.status == 'open'",
+                      align: 'center',
+                      justify: 'between',
                       fit: 'content',
-                      justify: 'end',
                       children: [
+                        twoLines(
+                          '€{{ this.amount | number }}',
+                          text('Due {{ this.due | date }}', '{{ this.due | date }} 到期', '期限 {{ this.due | date }}'),
+                        ),
                         {
                           type: 'Button',
+                          showIf: "this.status == 'open'",
                           label: text('Mark as paid', '标记为已付', '支払い済みにする'),
                           variant: 'secondary',
                           size: 'sm',

@@ -12,7 +12,7 @@ export function SessionSidebarList(props: SessionPickerProps): ReactNode {
   const { create, remove } = useSessionActions(props);
   return (
     <section data-kivo-session-sidebar="" aria-label={t('history')}>
-      <div className="flex items-center justify-between px-[8px] py-[4px]">
+      <div className="flex items-center justify-between py-[4px] pr-[2px] pl-[8px]">
         <h2 className="font-semibold text-[11px] text-muted-foreground uppercase tracking-wide">{t('history')}</h2>
         <button
           type="button"
