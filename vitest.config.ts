@@ -7,7 +7,10 @@ export default defineConfig({
     pool: 'forks',
     // Hosts under test stay out of the person's own session, where their keyring is.
     env: { DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' },
-    testTimeout: 20_000,
+    setupFiles: ['./test/patience.ts'],
+    expect: { poll: { timeout: 15_000 } },
+    testTimeout: 60_000,
+    hookTimeout: 30_000,
     reporters: ['default', './scripts/tally-reporter.ts'],
   },
 });

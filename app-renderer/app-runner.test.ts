@@ -61,7 +61,7 @@ test('a session starts once, and each of its pages once', async () => {
 
   // The session remembers its start although nothing else in its state changed since.
   await stage.show({ ...spec, pages: { first: page('first') } });
-  await expect.poll(() => stage.saved.at(-1), { timeout: 5000 }).toEqual({ __onCreateRan: true });
+  await expect.poll(() => stage.saved.at(-1)).toEqual({ __onCreateRan: true });
   calls.length = 0;
   await stage.show(spec, { initialState: stage.saved.at(-1) });
   await expect.poll(() => calls).toEqual(['one (mount)']);
@@ -104,7 +104,7 @@ test('the time passes for whoever reads it, also in a condition', async () => {
   const later = Date.now() + 1500;
   await stage.showNodes([{ type: 'Text', content: 'Time is up', showIf: `now > ${later}` }]);
   expect(await stage.page.textContent('#root')).toBe('');
-  await expect.poll(shown, { timeout: 5000 }).toBe('Time is up');
+  await expect.poll(shown).toBe('Time is up');
 });
 
 test('the desktop hears of changes, and commands run what the app declares', async () => {

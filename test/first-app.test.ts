@@ -15,7 +15,7 @@ beforeAll(async () => {
   await host.start();
   launcher = await host.window(/^\/$/);
   await launcher.evaluate(spec => window.kivoRarezaz?.invoke('apps.installSpec', { spec }), INVOICE_BOOK);
-}, 30_000);
+});
 afterAll(async () => {
   await host.remove();
   await service.close();
@@ -58,7 +58,7 @@ test("an app's sessions can be named, left and deleted, the open one too", async
   await button(launcher, 'Back').click();
 });
 
-test('an app is used, its host is cut off, and all is there again', { timeout: 60_000 }, async () => {
+test('an app is used, its host is cut off, and all is there again', async () => {
   await button(launcher, 'Open Invoice book').click();
   const app = await host.window(APP);
   await button(app, 'Customers').click();

@@ -30,14 +30,14 @@ beforeAll(async () => {
   vi.stubEnv('KIVO_CLOUD_URL', service.url);
   host.shell.registerScheme(ASSET_PROTOCOL);
   await startHost(host.shell, new HandOvers(host.shell));
-  await vi.waitFor(async () => expect(await run('return document.body.innerText')).toContain('Kivo Rarezaz'), 10_000);
+  await vi.waitFor(async () => expect(await run('return document.body.innerText')).toContain('Kivo Rarezaz'));
 
   await run(`await kivoRarezaz.invoke('apps.installSpec', { spec: ${JSON.stringify(appSpec())} })`);
   const owner = await db.select({ tenantId: apps.ownerId }).from(apps).get();
   const bytes = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
   const asset = { appId: 'app', scope: 'app-asset', name: 'logo.svg', mimeType: 'image/svg+xml', bytes } as const;
   await writeAsset({ tenantId: owner?.tenantId ?? '', ...asset });
-}, 30_000);
+});
 afterAll(async () => {
   await host.close();
   await service.close();
@@ -48,7 +48,7 @@ test('the first page misses nothing of what the host was started with', async ()
   await vi.waitFor(async () => {
     const seen = await run(`return [location.hash, document.querySelector('[role=status]')?.textContent]`);
     expect(seen).toEqual(['#/install/another', expect.stringMatching(/./)]);
-  }, 10_000);
+  });
 });
 
 test('a page shows and reads the files of apps, and saves them by a link', async () => {

@@ -13,7 +13,7 @@ const program = join(root, 'rarezaz', 'main', 'index.ts');
 beforeAll(async () => {
   const { buildPages } = await import(join(root, 'scripts', 'setup.js'));
   buildPages(process.env);
-}, 60_000);
+});
 
 test('the host passes its own check, in a real browser page', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-smoke-'));
@@ -37,4 +37,4 @@ test('the host passes its own check, in a real browser page', async () => {
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-}, 60_000);
+});

@@ -133,5 +133,5 @@ test('code is copied as it is shown', async () => {
   await root().getByRole('button', { name: 'Copy' }).click();
   await expect.poll(() => root().getByRole('button').textContent()).toBe('Copied');
   expect(await stage.page.evaluate(() => navigator.clipboard.readText())).toBe('key = 7');
-  await expect.poll(() => root().getByRole('button').textContent(), { timeout: 3000 }).toBe('Copy');
+  await expect.poll(() => root().getByRole('button').textContent()).toBe('Copy');
 });

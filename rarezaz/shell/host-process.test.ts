@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const host of hosts) host.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsers()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
   rmSync(join(folder, '..'), { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -49,7 +49,7 @@ function start(...args: readonly string[]) {
   const told: unknown[] = [];
   createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));
   const exit = new Promise(done => host.once('close', (code, signal) => done(code ?? signal)));
-  return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open']), 15_000) };
+  return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open'])) };
 }
 
 test('a second start hands its command line over, and its files whatever folder it is in', async () => {
@@ -96,7 +96,7 @@ test('no browser outlives a killed host, and the next host starts as ever', asyn
   await isOpen();
   expect(browsers().length).toBeGreaterThan(0);
   host.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsers()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
   await start().isOpen();
 });
 

@@ -50,7 +50,7 @@ function check(folder: string, acknowledged: readonly string[]) {
   expect(readdirSync(join(folder, 'files'))).toEqual(['owner']);
 }
 
-test('a host that is killed at any moment loses nothing that it acknowledged', { timeout: 60_000 }, async () => {
+test('a host that is killed at any moment loses nothing that it acknowledged', async () => {
   const run = async () => {
     const folder = mkdtempSync(join(tmpdir(), 'kivo-kill-'));
     try {

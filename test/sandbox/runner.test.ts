@@ -82,7 +82,7 @@ test('a run that never yields is ended by its signal, with all others; the next 
     signal: limit.signal,
     facade: { dispatch },
   });
-  await vi.waitFor(() => expect(dispatch).toHaveBeenCalledTimes(2), 5000);
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalledTimes(2));
   limit.abort(new Error("operation 'op' timed out"));
   const ended = { ok: false, error: "op 'op' aborted: operation 'op' timed out" };
   expect(await Promise.all([waiting, looping])).toEqual([ended, ended]);
@@ -139,7 +139,7 @@ test('closing ends the runs in flight, and answers that come later go nowhere', 
   const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
   const dispatch = vi.fn(() => promise);
   const inFlight = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch } });
-  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled(), 5000);
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
   executor.close();
   executor.close();
   expect(await inFlight).toEqual({ ok: false, error: 'executor closed' });
@@ -153,8 +153,7 @@ test('memory that a body takes ends the runner, on the heap and beside it', asyn
   const buffers = 'async () => { const all = []; for (;;) all.push(new Uint8Array(5e7).fill(1)); }';
   const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
   expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
-  // On a busy machine the engine is slow to give up on a full heap.
-}, 60_000);
+});
 
 test('results and parameters without end never reach the host’s parser', async () => {
   const executor = createRarezazOpExecutor(shell);
@@ -212,7 +211,7 @@ test('answers that a body never takes don’t fill the host', async () => {
     'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }',
     { facade },
   );
-  await vi.waitFor(() => expect(answered).toBe(50), 10_000);
+  await vi.waitFor(() => expect(answered).toBe(50));
   expect(held).toBeLessThan(2.1e8);
   executor.close();
   await looping;
@@ -243,7 +242,7 @@ test('the runner does not outlive a host that is killed, even if it never yields
   const host = shell.startChildProcess({ program, serviceName: 'doomed-host' });
   const runner = await new Promise<number>(done => host.onMessage(pid => done(pid as number)));
   host.kill();
-  await vi.waitFor(() => expect(() => process.kill(runner, 0)).toThrow('ESRCH'), 5000);
+  await vi.waitFor(() => expect(() => process.kill(runner, 0)).toThrow('ESRCH'));
 });
 
 test('two apps with the same body share nothing', async () => {
