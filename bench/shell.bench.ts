@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { headlessShell } from '#test/shell/headless-shell.ts';
+import { openDisplay } from '#test/shell/virtual-display.ts';
 import { firstPaintOfBareBrowser } from './bare-browser.ts';
 import { type Figure, median } from './measure.ts';
-import { openDisplay } from './virtual-display.ts';
 
 const STARTS = 5;
 const MEGABYTES = 10;

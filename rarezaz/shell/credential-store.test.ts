@@ -1,18 +1,12 @@
-import { execFile, execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { isInstalled } from '#test/is-installed.ts';
 
-const isInstalled = (program: string): boolean => {
-  try {
-    return Boolean(execFileSync('which', [program]));
-  } catch {
-    return false;
-  }
-};
-const hasKeyring = ['dbus-run-session', 'gnome-keyring-daemon'].every(isInstalled);
+const hasKeyring = isInstalled('dbus-run-session', 'gnome-keyring-daemon');
 
 // A process of its own, in a session of its own: the person's keyring stays out of it.
 const program = `

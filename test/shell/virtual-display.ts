@@ -9,13 +9,20 @@ export interface Display {
 
 /** The display of this machine, else one that nobody sees, as people have windows and not only pages. */
 export async function openDisplay(): Promise<Display> {
-  if (process.env.DISPLAY) return { name: process.env.DISPLAY, close() {} };
+  return process.env.DISPLAY ? { name: process.env.DISPLAY, close() {} } : openVirtualDisplay();
+}
+
+/** With a window manager windows have frames, and can be hidden and held to their sizes. */
+export async function openVirtualDisplay(windowManager?: string): Promise<Display> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const number = await new Promise<string>((resolve, reject) => {
-    server.once('error', () => reject(new Error('Windows are measured on a display: install Xvfb')));
+    server.once('error', () => reject(new Error('Windows need a display: install Xvfb')));
     (server.stdio[3] as Readable).once('data', data => resolve(String(data).trim()));
   });
-  return { name: `:${number}`, close: () => void server.kill() };
+  const name = `:${number}`;
+  // It ends with its display.
+  if (windowManager) spawn(windowManager, [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore' });
+  return { name, close: () => void server.kill() };
 }
