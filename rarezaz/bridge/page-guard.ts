@@ -18,6 +18,8 @@ export function installPageGuard(settings: GuardSettings): void {
   const tell = (message: GuardMessage): void =>
     (globals[settings.sender] as ((text: string) => void) | undefined)?.(JSON.stringify(message));
 
+  const isEmbedded = window.top !== window;
+
   let captured: readonly string[] = [];
   const combination = (event: KeyboardEvent): string =>
     [event.key.toLowerCase(), event.ctrlKey, event.metaKey, event.shiftKey, event.altKey].join();
@@ -30,6 +32,8 @@ export function installPageGuard(settings: GuardSettings): void {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
     const command = settings.isMac ? metaKey : ctrlKey;
     if (settings.forDevelopers && (key === 'F12' || key === 'F5' || (command && /^[rij]$/i.test(key)))) return false;
+    // Windows of every program fill the screen, size their text and close with these.
+    if (key === 'F11' || (command && /^[-_=+0w]$/.test(key))) return false;
     if (/^F\d+$/.test(key) || key.startsWith('Browser')) return true;
     if (key === 'Escape') return shiftKey;
     if (/^(Arrow|Home|End|Page|Backspace|Delete|Insert)/.test(key)) {
@@ -59,27 +63,25 @@ export function installPageGuard(settings: GuardSettings): void {
   function followLink(event: MouseEvent): void {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement);
     if (event.defaultPrevented || !link?.href || event.button === 2) return;
-    const isOwn = link.href.startsWith(`${settings.origin}/`);
-    const isDownload = link.hasAttribute('download') && (isOwn || link.href.startsWith('blob:'));
     const wantsWindow =
       event.button === 1 ||
       event.ctrlKey ||
       event.metaKey ||
       event.shiftKey ||
       !['', '_self', '_top', '_parent'].includes(link.target);
-    if (isDownload || (!wantsWindow && (window.top !== window || isOwn))) return;
+    if (!wantsWindow && (isEmbedded || link.href.startsWith(`${settings.origin}/`))) return;
     event.preventDefault();
-    // A foreign page may not open one address after the other by itself.
-    if (window.top === window || event.isTrusted) tell({ kind: 'link', url: link.href });
+    // A foreign page may not open one address after the other by itself, nor reach for files of apps.
+    if (!isEmbedded || (event.isTrusted && /^https?:/.test(link.href))) tell({ kind: 'link', url: link.href });
   }
   window.addEventListener('click', followLink);
   window.addEventListener('auxclick', followLink);
 
-  if (window.top !== window) return;
+  if (isEmbedded) return;
   // The browser hands addresses that it can't show to whatever program of the desktop takes them.
   navigation.addEventListener('navigate', event => {
     const { url } = event.destination;
-    if (event.downloadRequest !== null || /^(https?|blob):/.test(url)) return;
+    if (/^https?:/.test(url)) return;
     event.preventDefault();
     tell({ kind: 'link', url });
   });

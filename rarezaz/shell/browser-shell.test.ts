@@ -1,7 +1,9 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type HeadlessShell, headlessShell } from '#test/shell/headless-shell.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
@@ -29,14 +31,19 @@ const leaving = `<body style="margin:0" onclick="window.open('https://example.or
 let host: HeadlessShell;
 let web: Server;
 let site: string;
+/** The person's folder. */
+let home: string;
 beforeAll(async () => {
   web = createServer((request, response) => {
     response.setHeader('content-type', 'text/html');
+    if (request.url === '/file') response.setHeader('content-disposition', 'attachment');
     response.end(request.url === '/spy' ? spy : leaving);
   }).listen(0, '127.0.0.1');
   await new Promise(done => web.once('listening', done));
   site = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
 
+  home = mkdtempSync(join(tmpdir(), 'browser-shell-'));
+  vi.stubEnv('HOME', home);
   host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
   host.shell.registerScheme('kivo-asset');
   await host.shell.whenReady();
@@ -45,16 +52,18 @@ beforeAll(async () => {
       ? { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }
       : { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg },
   );
-}, 30_000);
+});
 afterAll(async () => {
   web.close();
   await host.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
 });
 const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
 
 async function open(options: Partial<WindowOptions> = {}): Promise<BrowserWindow> {
   const window = host.shell.createWindow({ title: 'A <b> & c', width: 600, height: 400, ...options });
-  await vi.waitFor(async () => expect(await window.page.executeScript('window.ready')).toBe(true), 10_000);
+  await vi.waitFor(async () => expect(await window.page.executeScript('window.ready')).toBe(true));
   return window;
 }
 const run = (window: BrowserWindow, text: string) => window.page.executeScript(`(async () => { ${text} })()`);
@@ -154,14 +163,6 @@ describe('embedded frames never reach the bridge', () => {
   });
 });
 
-test('a file of an app that a window is led to shows nothing and reaches nothing', async () => {
-  const links: string[] = [];
-  const window = await open({ onLink: url => links.push(url) });
-  await run(window, `location.href = '/~kivo-asset/app/x/page.html'`);
-  await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/~kivo-asset/app/x/page.html']));
-  expect(await run(window, 'return location.pathname')).toBe('/');
-});
-
 test('pages show and fetch what lies under a scheme of the host, and in parts too', async () => {
   const window = await open();
   const result = await run(
@@ -180,6 +181,7 @@ describe('a window', () => {
     const mayNavigate = (url: string) => !url.includes('no');
     const window = await open({ onLink: url => links.push(url), mayNavigate });
     const attempts = [
+      `location.href = '/~kivo-asset/app/x/page.html'`,
       `location.href = '${site}/away'`,
       `open('https://example.org/opened')`,
       `document.body.innerHTML = '<a href="mailto:a@example.org">x</a>'; document.querySelector('a').click()`,
@@ -191,13 +193,8 @@ describe('a window', () => {
       await run(window, attempt);
       await run(window, 'await new Promise(done => setTimeout(done, 100))');
     }
-    expect(links).toEqual([
-      `${site}/away`,
-      'https://example.org/opened',
-      'mailto:a@example.org',
-      'https://kivo.localhost/?other',
-      `${site}/form?`,
-    ]);
+    const outside = [`${site}/away`, 'https://example.org/opened', 'mailto:a@example.org', `${site}/form?`];
+    await vi.waitFor(() => expect(links).toEqual(outside));
     expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
     await run(window, `location.href = '/?yes'`);
     await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
@@ -223,6 +220,28 @@ describe('a window', () => {
       const { targetInfos } = await session.send<{ targetInfos: { type: string }[] }>('Target.getTargets');
       expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(host.shell.allWindows.length);
     });
+  });
+
+  test('takes no files from a foreign page in a frame, and doesn’t count as loaded with it', async () => {
+    const window = await open();
+    const loads = vi.fn();
+    window.on('loaded', loads);
+    await run(
+      window,
+      `const frame = document.createElement('iframe'); frame.src = '${site}/'; document.body.append(frame);
+       await new Promise(done => { frame.onload = done }); frame.src = '${site}/file';
+       await new Promise(done => setTimeout(done, 500))`,
+    );
+    expect(loads).not.toHaveBeenCalled();
+    expect(existsSync(join(home, 'Downloads'))).toBe(false);
+  });
+
+  test('has its own colour until its page is painted', async () => {
+    const window = await open({ backgroundColor: '#ff8000' });
+    const session = await window.session;
+    const { data } = await session.send<{ data: string }>('Page.captureScreenshot');
+    const pixels = await sharp(Buffer.from(data, 'base64')).raw().toBuffer();
+    expect([...pixels.subarray(0, 3)]).toEqual([0xff, 0x80, 0x00]);
   });
 
   test('gives captured keys to the host and all others to the page', async () => {
@@ -328,7 +347,7 @@ test('a development server takes the place of the own origin in every check', as
   await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/']));
   await developer.close();
   server.close();
-}, 30_000);
+});
 
 test.each(['/bin/false', '/bin/nothing'])('a browser that does not run fails the start: %s', async browser => {
   const broken = headlessShell({}, { browser });

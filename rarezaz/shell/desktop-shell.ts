@@ -218,7 +218,7 @@ export interface WindowOptions {
    * outside are never loaded: they go to `onLink`.
    */
   readonly mayNavigate?: (url: string) => boolean;
-  /** An address that the page wanted to open, here or in a new window, and that the shell did not load. */
+  /** An address outside the host's own pages that the page wanted to open, here or in a new window. It isn't loaded. */
   readonly onLink?: (url: string) => void;
 }
 

@@ -112,6 +112,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   attach(session: Session): void {
     this.#attached = session;
     this.calls = new PageCalls(session, this.#host.settings);
+    const { backgroundColor } = this.options;
+    if (backgroundColor) {
+      const [r, g, b, a = 255] = Buffer.from(backgroundColor.slice(1), 'hex');
+      void session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: a / 255 } });
+    }
     this.#attach(session);
   }
 
@@ -222,11 +227,16 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     } else if (message.kind === 'title') {
       this.title = message.title;
     } else if (message.kind === 'link') {
-      this.options.onLink?.(message.url);
+      this.leaveFor(message.url);
     } else if (message.kind === 'key') {
       const { key, control, meta, shift, alt } = message;
       this.#pressed({ type: 'keyDown', key, control, meta, shift, alt });
     }
+  }
+
+  /** The page wanted to open an address that the window doesn't show. Outside the window, the host's own are nothing. */
+  leaveFor(url: string): void {
+    if (!url.startsWith(`${this.#host.settings.origin}/`)) this.options.onLink?.(url);
   }
 
   /** Reads place, size and state anew, and reports what has changed. */

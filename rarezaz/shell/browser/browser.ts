@@ -102,6 +102,8 @@ export class Browser implements WindowHost {
       this.send('Fetch.enable', { patterns }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
       this.send('Target.setDiscoverTargets', { discover: true }),
+      // A foreign page in a frame could fill the person's folder. What the host's own pages offer, the host saves.
+      this.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       ...granted.map(name => this.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })),
     ]);
   }
@@ -231,10 +233,13 @@ export class Browser implements WindowHost {
         if (message) void this.#take(window, executionContextId, message);
       }
     },
-    'Page.loadEventFired': (_params, sessionId) => this.#sessions.get(sessionId)?.window?.emit('loaded'),
+    'Page.loadEventFired': (_params, sessionId) => {
+      const { session, window } = this.#sessions.get(sessionId) ?? {};
+      // Embedded pages load too.
+      if (session && this.#pages.has(session.targetId)) window?.emit('loaded');
+    },
     'Page.windowOpen': ({ url, userGesture }, sessionId) => {
-      const window = this.#sessions.get(sessionId)?.window;
-      if (userGesture && url && !this.#addresses.isOwn(url)) window?.options.onLink?.(url);
+      if (userGesture && /^https?:/.test(url)) this.#sessions.get(sessionId)?.window?.leaveFor(url);
     },
   };
 
@@ -282,7 +287,7 @@ export class Browser implements WindowHost {
 
   async #take(window: BrowserWindow, context: number, message: PageMessage): Promise<void> {
     if ('open' in message) {
-      window.options.onLink?.(message.open);
+      window.leaveFor(message.open);
     } else if ('files' in message) {
       const paths = await window.calls?.filePaths(context, message.files, message.count);
       window.calls?.send(context, { files: message.files, paths: paths ?? [] });
@@ -332,7 +337,7 @@ export class Browser implements WindowHost {
     const current = window.address.replace(/#.*/s, '');
     if (!this.#addresses.isPage(url)) {
       await this.#refuse(requestId);
-      window.options.onLink?.(url);
+      window.leaveFor(url);
     } else if (url !== current && window.options.mayNavigate?.(url) === false) {
       await this.#refuse(requestId);
     } else if (!this.#addresses.isServed) {
