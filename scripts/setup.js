@@ -41,7 +41,8 @@ function installPackages() {
   const installed = join(modules, '.installed-lock.json');
   if (existsSync(node) && existsSync(installed) && readFileSync(installed).equals(readFileSync(lock))) return;
   console.log('Installing packages…');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund']))
+  const options = `${process.env.NODE_OPTIONS ?? ''} --require "${join(root, 'scripts', 'as-project-node.cjs')}"`;
+  if (!run('npm', ['ci', '--no-audit', '--no-fund'], { env: { ...process.env, NODE_OPTIONS: options } }))
     giveUp('The packages could not be installed: see the message of npm above.');
   // An npm that doesn't run approved install scripts leaves the package without its program.
   if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
