@@ -203,5 +203,7 @@ test('outcomes of turns come from here and from the service, the newest first', 
 
   service.answerWith('/api/agent/outcome', () => new Response(null, { status: 500 }));
   expect(await api.fetchInvokeOutcomes(sessionId)).toHaveLength(2);
+  const { id: another } = await createSession(owner, 'garden', { userId: owner });
+  await expect(api.fetchInvokeOutcomes(another)).rejects.toThrow('500');
   service.answerWith('/api/agent/outcome');
 });

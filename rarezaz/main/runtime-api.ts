@@ -113,11 +113,13 @@ export class RuntimeApi {
   /** What became of the session's agent turns, here and in the service: the newest first. */
   async fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]> {
     const { ownerId } = await this.#loadSession(sessionId);
-    const [inService, logs] = await Promise.all([
-      this.#cloud.agentOutcomes(sessionId).catch(() => []),
-      listSessionLogs(ownerId, sessionId, MOST_LOGS),
-    ]);
+    const logs = await listSessionLogs(ownerId, sessionId, MOST_LOGS);
     const here = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MOST_OUTCOMES);
+    const inService = await this.#cloud.agentOutcomes(sessionId).catch((error: unknown) => {
+      // "No outcomes" would make the page give up the rest of a chain that waits for one.
+      if (here.length === 0) throw error;
+      return [];
+    });
     return [...inService, ...here.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MOST_OUTCOMES);
   }
 

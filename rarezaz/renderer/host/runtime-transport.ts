@@ -65,13 +65,20 @@ async function* streamAiFrames(req: AiStreamRequest): AsyncGenerator<AiStreamFra
   }
 }
 
-/** The failure of an agent's turn is its last event, since whoever follows the turn deals with it as with all others. */
+/**
+ * The failure of an agent's turn is its last event, since whoever follows the turn deals with it as with all others. A
+ * connection that breaks under a running turn is none: the items just stop, and the follower takes the turn up again.
+ */
 async function* streamAgentItems(request: StreamRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem> {
+  let isUnderWay = request.kind === 'agent-reattach';
   for await (const frame of openHostStream(request, { signal })) {
-    if (frame.kind === 'agent') yield frame.item;
-    else if (frame.kind === 'end' && frame.error) {
-      const { message, code } = frame.error;
-      yield { ev: { type: 'error', message, code }, seq: null };
+    if (frame.kind === 'agent') {
+      isUnderWay = true;
+      yield frame.item;
+    } else if (frame.kind === 'end' && frame.error) {
+      const { message, code, status } = frame.error;
+      const isBrokenConnection = status === undefined;
+      if (!(isUnderWay && isBrokenConnection)) yield { ev: { type: 'error', message, code }, seq: null };
     }
   }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { AgentInvokeRequest } from '#platform/runtime/transport.ts';
+import type { AgentInvokeRequest, AgentReattachRequest } from '#platform/runtime/transport.ts';
 import type { IpcErrorEnvelope } from '#rarezaz/shared/ipc-error.ts';
 import type { BuilderInvokeRequest, StreamFrame } from '#rarezaz/shared/stream-relay.ts';
 import { createScriptedBridge, type ScriptedBridge } from '#test/scripted-bridge.ts';
@@ -83,6 +83,8 @@ test.each(['before', 'after'])('a signal that fires %s the id is known cancels t
 });
 
 const failed = { name: 'TransportError', message: 'No credits', status: 402, code: 'no_credits' };
+const broken: IpcErrorEnvelope = { __kivoIpcError: true, message: 'terminated' };
+const agent: StreamFrame = { id: 's1', kind: 'agent', item: { ev: { type: 'assistant-text', text: 'Hi' }, seq: 4 } };
 const agentFailure = { ev: { type: 'error', message: 'No credits', code: 'no_credits' }, seq: null };
 test.each([
   [
@@ -96,6 +98,24 @@ test.each([
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
     [end(refusal)],
     [agentFailure],
+  ],
+  [
+    "an agent's turn that never began tells that too",
+    () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
+    [end(broken)],
+    [{ ev: { type: 'error', message: 'terminated' }, seq: null }],
+  ],
+  [
+    "an agent's turn under way just stops when its connection breaks",
+    () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
+    [agent, end(broken)],
+    [{ ev: { type: 'assistant-text', text: 'Hi' }, seq: 4 }],
+  ],
+  [
+    'so does one that is taken up again',
+    () => rarezazRuntimeTransport.reattachAgent({} as AgentReattachRequest),
+    [end(broken)],
+    [],
   ],
   ['a refused Builder turn fails', () => builderTransport.invoke({} as BuilderInvokeRequest), [end(refusal)], [failed]],
   [
