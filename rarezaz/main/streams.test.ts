@@ -80,6 +80,19 @@ test('a failure comes as the end', async () => {
   ]);
 });
 
+test('a connection that breaks is told apart from a refusal: it has no status', async () => {
+  service.agentScript = async function* () {
+    yield { type: 'progress' };
+    await new Promise(() => {});
+  };
+  const page = newPage();
+  const { id } = hub.start(page, agent);
+  await vi.waitFor(() => expect(framesOf(page)).toHaveLength(1));
+  await service.close();
+  const error = { __kivoIpcError: true, message: expect.any(String) };
+  expect((await ended(page)).at(-1)).toEqual({ id, kind: 'end', error });
+});
+
 test.each([ai(''), agent, builder])(
   'cancelling ends the stream "$kind" without an error, and not its turn',
   async request => {
