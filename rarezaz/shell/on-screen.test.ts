@@ -72,3 +72,12 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
   expect(second.bounds).toMatchObject({ x: 350, y: 200 });
 });
+
+test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {
+  const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 }).page;
+  for (const page of [...host.shell.allWindows.map(window => window.page), open()]) {
+    await page.executeScript('document.title');
+    page.executeScript('for (;;);').catch(() => {});
+  }
+  expect(await open().executeScript('document.title')).toBe('Pages');
+});

@@ -14,7 +14,8 @@ export async function openDisplay(): Promise<Display> {
 
 /** With a window manager windows have frames, and can be hidden and held to their sizes. */
 export async function openVirtualDisplay(windowManager?: string): Promise<Display> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+  // Without "noreset" it starts anew, and ends all other programs, when its only program leaves.
+  const server = spawn('Xvfb', ['-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const number = await new Promise<string>((resolve, reject) => {

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { setTimeout as delay } from 'node:timers/promises';
+import { within } from '#infra/within.ts';
 import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';
@@ -8,7 +8,7 @@ import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { Addresses, Answer } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
-import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
+import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
 import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Session } from './session.ts';
 import { type X11Frame, X11Frames } from './x11-frames.ts';
@@ -139,52 +139,23 @@ export class Browser implements WindowHost {
 
   async #open(window: BrowserWindow): Promise<void> {
     const { x: left, y: top, width, height } = window.options;
-    const place = left === undefined || top === undefined ? {} : { left, top };
+    const place = { width, height, ...(left === undefined || top === undefined ? {} : { left, top }) };
     const key = randomBytes(12).toString('hex');
     // Only the host can know this address, so whoever asks for it is the window that the host wanted.
     const url = `${this.#addresses.origin}/?open=${key}`;
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#opening = { key, window, done: resolve };
-    const limit = setTimeout(() => {
-      console.error('[shell] a window did not open');
-      this.#windowGone(window);
-      resolve();
-    }, OPENING_LIMIT_MS);
+    const { promise: opened, resolve } = Promise.withResolvers<boolean>();
+    this.#opening = { key, window, done: () => resolve(true) };
     try {
-      if (this.#program.isHeadless) {
-        await this.send('Target.createTarget', { url, newWindow: true, width, height, ...place });
-      } else {
-        await this.#openWithoutAddressBar(url, { width, height, ...place });
-      }
-      await promise;
+      if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
+      else openAppWindow(this.#program, url, place);
+      if (!(await within(OPENING_LIMIT_MS, opened, false))) throw new Error('the browser took too long');
       await window.place();
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
       this.#windowGone(window);
     }
-    clearTimeout(limit);
     this.#opening = undefined;
     for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
-  }
-
-  /** Windows that a page opens have no address bar, and neither has the one that a second start of the browser asks for. */
-  async #openWithoutAddressBar(url: string, place: Place): Promise<void> {
-    const features = Object.entries(place).map(([name, value]) => `${name}=${value}`);
-    const open = [url, '_blank', ['popup', 'noopener', ...features].join()];
-    const expression = `void window.open(...${JSON.stringify(open)})`;
-    for (const { key } = this.#opening ?? {}; key === this.#opening?.key; await delay(20)) {
-      const opener = [...this.#pages.values()].find(page => page.window);
-      if (!opener) return openAppWindow(this.#program, url, place);
-      // The page's own scripts can't reach this world, nor change what `open` does in it.
-      const world = [...opener.session.contexts.values()].find(
-        ({ name, auxData }) => name === this.guardWorld && auxData.frameId === opener.session.targetId,
-      );
-      try {
-        if (world) return void (await opener.session.evaluate(expression, { contextId: world.id, userGesture: true }));
-      } catch {
-        // The page was just loading anew.
-      }
-    }
   }
 
   #hear({ method, params, sessionId }: BrowserEvent): void {

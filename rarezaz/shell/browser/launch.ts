@@ -77,6 +77,13 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   });
 }
 
+interface Place {
+  readonly width: number;
+  readonly height: number;
+  readonly left?: number;
+  readonly top?: number;
+}
+
 /**
  * Has the running browser open a window without an address bar, which only a second start of it can ask for. The size
  * given here is that window's alone; given at the first start it would be every window's.
@@ -97,11 +104,4 @@ export function openAppWindow(program: BrowserProgram, url: string, { width, hei
   } catch {
     start();
   }
-}
-
-export interface Place {
-  readonly width: number;
-  readonly height: number;
-  readonly left?: number;
-  readonly top?: number;
 }
