@@ -201,7 +201,7 @@ export interface WindowOptions {
   readonly minimizable?: boolean;
   readonly maximizable?: boolean;
   readonly fullScreenable?: boolean;
-  /** The window appears with its first paint in place of at once. */
+  /** The window appears with its first paint, where a desktop can hold it back, else at once in its own colour. */
   readonly showWhenPainted?: boolean;
 
   /** Where a desktop can't hide its title bar or draw controls over the page, the window has the native one. */

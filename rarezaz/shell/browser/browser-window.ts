@@ -174,6 +174,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Runs something that the browser allows only to a page with focus. */
   async withFocus<Result>(act: (session: Session) => Promise<Result>): Promise<Result> {
     const session = await this.session;
+    await this.hasLoaded;
     if (this.isFocused) return act(session);
     this.#hasFocusInName = true;
     try {

@@ -5,11 +5,12 @@ import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bri
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
-import type { Addresses, Answer } from './addresses.ts';
+import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
 import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
+import { Requests } from './requests.ts';
 import { Session } from './session.ts';
 import { type X11Frame, X11Frames } from './x11-frames.ts';
 
@@ -41,6 +42,7 @@ export class Browser implements WindowHost {
 
   readonly #program: BrowserProgram;
   readonly #addresses: Addresses;
+  readonly #requests: Requests;
   readonly #owner: BrowserOwner;
   readonly #process: ChildProcess;
   readonly #connection: BrowserConnection;
@@ -58,11 +60,12 @@ export class Browser implements WindowHost {
   readonly #pages = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
   /** Windows open one after the other, so that whatever else opens meanwhile is known to be unasked for. */
   #openings: Promise<void> = Promise.resolve();
-  #opening: { readonly key: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
+  #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
 
   constructor(program: BrowserProgram, addresses: Addresses, owner: BrowserOwner) {
     this.#program = program;
     this.#addresses = addresses;
+    this.#requests = new Requests(addresses, (method, params) => this.send(method, params));
     this.#owner = owner;
     const name = (): string => `_${randomBytes(12).toString('hex')}`;
     this.#guardSender = name();
@@ -140,11 +143,10 @@ export class Browser implements WindowHost {
   async #open(window: BrowserWindow): Promise<void> {
     const { x: left, y: top, width, height } = window.options;
     const place = { width, height, ...(left === undefined || top === undefined ? {} : { left, top }) };
-    const key = randomBytes(12).toString('hex');
     // Only the host can know this address, so whoever asks for it is the window that the host wanted.
-    const url = `${this.#addresses.origin}/?open=${key}`;
+    const url = `${this.#addresses.origin}/?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
-    this.#opening = { key, window, done: () => resolve(true) };
+    this.#opening = { url, window, done: () => resolve(true) };
     try {
       if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
       else openAppWindow(this.#program, url, place);
@@ -183,7 +185,7 @@ export class Browser implements WindowHost {
       setTimeout(() => void session.tell('Page.reload'), wait).unref();
     },
     'Fetch.requestPaused': request =>
-      void this.#answer(request).catch(() => this.#refuse(request.requestId).catch(() => {})),
+      void this.#answer(request).catch(() => this.#requests.refuse(request.requestId).catch(() => {})),
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       session?.contexts.set(context.id, context);
@@ -275,76 +277,20 @@ export class Browser implements WindowHost {
   }
 
   async #answer(paused: PausedRequest): Promise<void> {
-    const { requestId, frameId, resourceType, request } = paused;
+    const { requestId, frameId, request } = paused;
     const page = this.#pages.get(frameId);
-    if (resourceType === 'Document' && page) return this.#navigate(page, paused);
-    const { url } = request;
-    const address = this.#addresses.schemeAddress(url);
-    if (!address && !this.#addresses.isOwn(url)) return this.#continue(requestId);
-    // A frame with the page's own origin would reach the page's bridge.
-    if (!page) return this.#refuse(requestId);
-    await this.#fulfil(
-      requestId,
-      address
-        ? await this.#addresses.schemeAnswer(address, request.headers.Range ?? request.headers.range)
-        : await this.#addresses.file(url),
-    );
-  }
-
-  /** Decides what a window's own page may load. */
-  async #navigate(page: { readonly session: Session; window: BrowserWindow | undefined }, paused: PausedRequest) {
-    const { requestId, request } = paused;
-    const { url } = request;
-    if (this.#opening && url === `${this.#addresses.origin}/?open=${this.#opening.key}`) {
+    if (page && this.#opening && request.url === this.#opening.url) {
       const { window, done } = this.#opening;
       page.window = window;
-      await this.#fulfil(requestId, { status: 302, headers: { Location: window.address }, body: new Uint8Array() });
+      await this.#requests.redirect(requestId, window.address);
       window.attach(page.session);
       done();
-      return;
-    }
-    const { window } = page;
-    if (!window) return this.#refuse(requestId);
-    const current = window.address.replace(/#.*/s, '');
-    if (!this.#addresses.isPage(url)) {
-      await this.#refuse(requestId);
-      window.leaveFor(url);
-    } else if (url !== current && window.options.mayNavigate?.(url) === false) {
-      await this.#refuse(requestId);
-    } else if (!this.#addresses.isServed) {
-      window.address = url;
-      await this.#fulfil(requestId, await this.#addresses.page(url, window.options.title));
-    } else if (paused.responseStatusCode === undefined) {
-      window.address = url;
-      await this.send('Fetch.continueRequest', { requestId, interceptResponse: true });
+    } else if (page && !page.window) {
+      // Nobody asked for this page, and it is about to go.
+      await this.#requests.refuse(requestId);
     } else {
-      const given = Object.fromEntries((paused.responseHeaders ?? []).map(({ name, value }) => [name, value]));
-      const { body, base64Encoded } = await this.send<{ body: string; base64Encoded: boolean }>(
-        'Fetch.getResponseBody',
-        { requestId },
-      );
-      // The browser has read the policy of a response that goes on by itself; it reads that of a new one.
-      await this.#fulfil(requestId, {
-        status: paused.responseStatusCode,
-        headers: this.#addresses.responseHeaders(url, given),
-        body: Buffer.from(body, base64Encoded ? 'base64' : 'utf8'),
-      });
+      await this.#requests.answer(paused, page?.window);
     }
-  }
-
-  async #continue(requestId: string): Promise<void> {
-    await this.send('Fetch.continueRequest', { requestId });
-  }
-
-  /** The page stays as it is; any other reason would show an error page. */
-  async #refuse(requestId: string): Promise<void> {
-    await this.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-  }
-
-  async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
-    const responseHeaders = headerList(headers);
-    const content = Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64');
-    await this.send('Fetch.fulfillRequest', { requestId, responseCode: status, responseHeaders, body: content });
   }
 
   #windowGone(window: BrowserWindow): void {
@@ -380,8 +326,4 @@ export class Browser implements WindowHost {
       // It has ended already.
     }
   }
-}
-
-function headerList(headers: Readonly<Record<string, string>>): { name: string; value: string }[] {
-  return Object.entries(headers).map(([name, value]) => ({ name, value }));
 }
