@@ -7,7 +7,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type HeadlessShell, headlessShell } from '#test/shell/headless-shell.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
-import type { KeyInput, ShellPage, WindowOptions } from './desktop-shell.ts';
+import type { KeyInput, SchemeAnswer, ShellPage, WindowOptions } from './desktop-shell.ts';
 
 const page = `<!doctype html><title>Pages</title><body></body><script type="module" src="/page.js"></script>`;
 const script = `
@@ -47,11 +47,7 @@ beforeAll(async () => {
   host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
   host.shell.registerScheme('kivo-asset');
   await host.shell.whenReady();
-  host.shell.handleScheme('kivo-asset', ({ url }) =>
-    url.endsWith('.html')
-      ? { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }
-      : { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg },
-  );
+  host.shell.handleScheme('kivo-asset', ({ url }) => answers.get(new URL(url).pathname) ?? { status: 404 });
 });
 afterAll(async () => {
   web.close();
@@ -60,6 +56,11 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+/** What lies under the host's own scheme. */
+const answers = new Map<string, SchemeAnswer>([
+  ['/x/page.html', { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }],
+  ['/x/a.svg', { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg }],
+]);
 
 async function open(options: Partial<WindowOptions> = {}): Promise<BrowserWindow> {
   const window = host.shell.createWindow({ title: 'A <b> & c', width: 600, height: 400, ...options });
@@ -173,6 +174,27 @@ test('pages show and fetch what lies under a scheme of the host, and in parts to
      return [image.width, whole.status, await whole.text(), part.status, await part.text(), part.headers.get('content-range')]`,
   );
   expect(result).toEqual([30, 200, svg, 206, 'svg', `bytes 1-3/${svg.length}`]);
+});
+
+test('pages play files of any length, and what is too long to show ends nothing', async () => {
+  const seconds = 60;
+  // Two channels of 16 bits, 44,100 times a second.
+  const rate = 176_400;
+  const sound = Buffer.alloc(44 + seconds * rate);
+  sound.write('RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x02\0\x44\xac\0\0\x10\xb1\x02\0\x04\0\x10\0data', 'latin1');
+  sound.writeUInt32LE(seconds * rate, 40);
+  answers.set('/x/sound.wav', { status: 200, headers: { 'Content-Type': 'audio/wav' }, body: sound });
+  answers.set('/x/huge', { status: 200, body: Buffer.alloc(80_000_000) });
+  const window = await open();
+  const result = await run(
+    window,
+    `const sound = document.createElement('audio'); sound.src = 'kivo-asset://app/x/sound.wav';
+     const happens = event => new Promise((done, fail) => { sound['on' + event] = done; sound.onerror = fail });
+     await happens('canplay'); sound.currentTime = 59; await happens('seeked');
+     const huge = await fetch('kivo-asset://app/x/huge').catch(error => error.name);
+     return [sound.duration, sound.currentTime, huge]`,
+  );
+  expect(result).toEqual([seconds, 59, 'TypeError']);
 });
 
 describe('a window', () => {

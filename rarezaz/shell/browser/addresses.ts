@@ -37,6 +37,9 @@ const types: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** The player starts when a part has arrived. */
+const LONGEST_PART = 4_000_000;
+
 /** Answers the addresses of the host's own: its pages and the schemes it has registered. */
 export class Addresses {
   readonly origin: string;
@@ -69,6 +72,11 @@ export class Addresses {
     if (this.schemes.has(protocol.slice(0, -1))) return url;
     const [, scheme, rest] = /^\/~([^/]+)\/(.*)$/.exec(pathname) ?? [];
     return this.isOwn(url) && scheme && this.schemes.has(scheme) ? `${scheme}://${rest}${search}` : undefined;
+  }
+
+  /** What `schemeAddress` undoes. */
+  webAddress(schemeAddress: string): string {
+    return schemeAddress.replace(/^([^:]+):\/\//, `${this.origin}/~$1/`);
   }
 
   /** The page itself, under the title of its window. */
@@ -108,7 +116,7 @@ export class Addresses {
   }
 }
 
-/** Media players ask for parts of a file, so that one can jump in it. */
+/** Media players ask for parts of a file, so that one can jump in it. What a part lacks, they ask for when they need it. */
 export function cutRange(answer: SchemeAnswer, range: string | undefined): Answer {
   const { status, headers: given = {} } = answer;
   const body = typeof answer.body === 'string' ? Buffer.from(answer.body) : (answer.body ?? new Uint8Array());
@@ -118,7 +126,8 @@ export function cutRange(answer: SchemeAnswer, range: string | undefined): Answe
   if (!first && !last) return { status, headers, body };
 
   const start = first ? Number(first) : Math.max(0, body.length - Number(last));
-  const end = first && last ? Math.min(Number(last) + 1, body.length) : body.length;
+  const asked = first && last ? Number(last) + 1 : body.length;
+  const end = Math.min(asked, start + LONGEST_PART, body.length);
   if (start >= end) {
     return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` }, body: new Uint8Array() };
   }

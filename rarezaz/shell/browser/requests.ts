@@ -2,6 +2,9 @@ import type { Addresses, Answer } from './addresses.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { PausedRequest } from './protocol.ts';
 
+/** A message of 100 MB ends the browser, and a third comes on top of the bytes. */
+const LONGEST_ANSWER = 70_000_000;
+
 type Send = <Result>(method: string, params: object) => Promise<Result>;
 
 /** Answers what pages load from the host, and keeps windows on the host's pages. */
@@ -23,6 +26,9 @@ export class Requests {
     if (!address && !this.#addresses.isOwn(url)) return this.#send('Fetch.continueRequest', { requestId });
     // A frame with the page's own origin would reach the page's bridge.
     if (!window) return this.refuse(requestId);
+    // Only at a web address does the player know how to go on after a part.
+    if (address === url && resourceType === 'Media')
+      return this.redirect(requestId, this.#addresses.webAddress(address));
     await this.#fulfil(
       requestId,
       address
@@ -76,6 +82,7 @@ export class Requests {
   }
 
   async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
+    if (body.byteLength > LONGEST_ANSWER) return this.refuse(requestId);
     await this.#send('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
