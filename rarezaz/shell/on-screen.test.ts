@@ -71,6 +71,11 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   second.focus();
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
   expect(second.bounds).toMatchObject({ x: 350, y: 200 });
+
+  const third = shell.createWindow({ title: 'Third', width: 500, height: 400 });
+  await third.page.executeScript('document.title');
+  await vi.waitFor(() => expect(third.bounds.x).toBeGreaterThan(350));
+  expect(third.bounds.y).toBeGreaterThan(200);
 });
 
 test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {

@@ -10,6 +10,7 @@ import type {
   WindowOptions,
 } from '../desktop-shell.ts';
 import { Emitter } from '../emitter.ts';
+import type { Place } from './launch.ts';
 import { PageCalls } from './page-calls.ts';
 import type { FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
@@ -62,6 +63,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   isDestroyed = false;
   isVisible = true;
   isFocused = false;
+  /** Whether the bounds are those on the screen. */
+  isPlaced = false;
   title: string;
   /** The address that the page was last allowed to load. */
   address = '';
@@ -73,7 +76,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #windowId: number | undefined;
   #bounds: FrameBounds;
   #frame: X11Frame | undefined;
-  #isPlaced = false;
   #hasFocusInName = false;
   #captured: readonly KeyCombination[] = [];
   #pressed: (input: KeyInput) => void = () => {};
@@ -121,17 +123,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   /** Puts the window where it was asked for, which the browser does only for some. From then on changes are reported. */
-  async place(): Promise<void> {
-    const { x: left, y: top, width, height } = this.options;
+  async place(asked: Place): Promise<void> {
     this.#frame = await this.#host.claimFrame();
     this.#frame?.limit(this.options);
     await this.#readBounds();
-    const asked = { width, height, ...(left === undefined || top === undefined ? {} : { left, top }) };
     if (Object.entries(asked).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
       await this.#setBounds(asked);
       await this.#readBounds();
     }
-    this.#isPlaced = true;
+    this.isPlaced = true;
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
   }
 
@@ -251,7 +251,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       const before = this.#bounds;
       this.#windowId = windowId;
       this.#bounds = bounds;
-      if (!this.#isPlaced) return;
+      if (!this.isPlaced) return;
       if (bounds.width !== before.width || bounds.height !== before.height) this.emit('resize');
       else if (bounds.left !== before.left || bounds.top !== before.top) this.emit('move');
     } catch {

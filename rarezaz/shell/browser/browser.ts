@@ -8,7 +8,7 @@ import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
-import { type BrowserProgram, launchBrowser, openAppWindow } from './launch.ts';
+import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
 import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Requests } from './requests.ts';
 import { Session } from './session.ts';
@@ -27,6 +27,9 @@ export interface BrowserOwner {
 
 /** A page that crashes as soon as it is loaded must not keep the machine busy. */
 const RELOAD_PAUSE_MS = 60_000;
+
+/** Leaves the title of the window below in sight. */
+const STEP_ASIDE = 28;
 
 /** How long a window may take to open before it counts as failed. */
 const OPENING_LIMIT_MS = 20_000;
@@ -140,9 +143,17 @@ export class Browser implements WindowHost {
     return window;
   }
 
+  /** Where no place is asked for, a little beside the newest window: exactly above it, the new one would hide it. */
+  #placeFor(window: BrowserWindow): Place {
+    const { x, y, width, height } = window.options;
+    if (x !== undefined && y !== undefined) return { width, height, left: x, top: y };
+    const newest = this.windows.findLast(each => each.isPlaced);
+    if (!newest) return { width, height };
+    return { width, height, left: newest.bounds.x + STEP_ASIDE, top: newest.bounds.y + STEP_ASIDE };
+  }
+
   async #open(window: BrowserWindow): Promise<void> {
-    const { x: left, y: top, width, height } = window.options;
-    const place = { width, height, ...(left === undefined || top === undefined ? {} : { left, top }) };
+    const place = this.#placeFor(window);
     // Only the host can know this address, so whoever asks for it is the window that the host wanted.
     const url = `${this.#addresses.origin}/?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
@@ -151,7 +162,7 @@ export class Browser implements WindowHost {
       if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
       else openAppWindow(this.#program, url, place);
       if (!(await within(OPENING_LIMIT_MS, opened, false))) throw new Error('the browser took too long');
-      await window.place();
+      await window.place(place);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
       this.#windowGone(window);
