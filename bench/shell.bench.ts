@@ -83,13 +83,18 @@ async function calls(): Promise<Figure[]> {
     return times;
   })()`)) as Record<'nothing' | 'take' | 'give', number[]>;
   await close();
-  // The quietest moment counts here too.
+  // Such a call takes as long as the machine needs to wake two processes, which changes from one moment to the next.
   const batches = Array.from({ length: CALLS / 50 }, (_, index) => times.nothing.slice(index * 50, index * 50 + 50));
   const rate = (durations: readonly number[]): number => (MEGABYTES * 1000) / Math.min(...durations);
   const fast = { limit: 50, unit: 'MB/s', atLeast: true } as const;
   return [
-    { name: 'the round trip of a call from a page', measured: Math.min(...batches.map(median)), limit: 1, unit: 'ms' },
-    { name: 'bytes from a page to the host', measured: rate(times.take), ...fast },
-    { name: 'bytes from the host to a page', measured: rate(times.give), ...fast },
+    {
+      name: 'the round trip of a call from a page, in the quietest moment',
+      measured: Math.min(...batches.map(median)),
+      limit: 1,
+      unit: 'ms',
+    },
+    { name: 'bytes from a page to the host, at best', measured: rate(times.take), ...fast },
+    { name: 'bytes from the host to a page, at best', measured: rate(times.give), ...fast },
   ];
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
 import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
-import { apps, sessions, users } from '#infra/db/schema.ts';
+import { apps, sessionLogs, sessions, users } from '#infra/db/schema.ts';
 import { type Bench, medianMs, medianRatio } from './measure.ts';
 
 function openWithSchema(path: string) {
@@ -20,11 +20,11 @@ const bench: Bench = async () => {
   const app = { id: 'app', ownerId: 'user', slug: 'app', name: 'App', spec: {}, createdAt, updatedAt: createdAt };
   await local.insert(users).values({ id: 'user', email: 'user', createdAt });
   await local.insert(apps).values(app);
+  await local.insert(sessions).values({ id: 'session', ownerId: 'user', appId: 'app', createdAt });
 
-  const insert = (id: number) =>
-    local
-      .insert(sessions)
-      .values({ id: `${id}`, ownerId: 'user', appId: 'app', userId: 'user', state: { id }, createdAt });
+  // Of all tables that get many rows, this one leaves the least work to the driver, so the builders weigh most.
+  const row = { ownerId: 'user', sessionId: 'session', appId: 'app', kind: 'operation.call', createdAt } as const;
+  const insert = (id: number) => local.insert(sessionLogs).values({ ...row, id: `${id}`, payload: { id } });
   const ids = Array.from({ length: 5000 }, (_, id) => id);
   const { sql } = insert(0).toSQL();
   const values = ids.map(id => insert(id).toSQL().params as SQLInputValue[]);
@@ -36,14 +36,14 @@ const bench: Bench = async () => {
       for (const row of values) statement.run(...row);
       sqlite.exec('COMMIT');
     },
-    { reset: () => sqlite.exec('DELETE FROM sessions') },
+    { reset: () => sqlite.exec('DELETE FROM session_logs') },
   );
-  sqlite.exec('DELETE FROM sessions');
+  sqlite.exec('DELETE FROM session_logs');
 
   await local.batch(ids.slice(0, 1000).map(insert));
-  const { sql: select } = local.select().from(sessions).toSQL();
+  const { sql: select } = local.select().from(sessionLogs).toSQL();
   const reading = await medianRatio(
-    () => local.select().from(sessions).all(),
+    () => local.select().from(sessionLogs).all(),
     () => sqlite.prepare(select).all(),
     { rounds: 100 },
   );

@@ -2,8 +2,9 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
 import { createTableRelationsHelpers, extractTablesRelationalConfig } from 'drizzle-orm/relations';
-import { BaseSQLiteDatabase, SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
+import { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
 import type { Batch, Db, Runnable, Statement } from './handle.ts';
+import { InsertDialect } from './insert-dialect.ts';
 import * as schema from './schema.ts';
 
 export interface LocalDb extends Db {
@@ -25,7 +26,7 @@ export function createLocalSqliteDb(path: string): LocalDb {
   }
   const { tables, tableNamesMap } = extractTablesRelationalConfig(schema, createTableRelationsHelpers);
   const config = { fullSchema: schema, schema: tables, tableNamesMap };
-  const dialect = new SQLiteSyncDialect();
+  const dialect = new InsertDialect();
   const session = new BetterSQLiteSession(clientOf(sqlite), dialect, config);
   const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
   const batch: Batch = async statements => inTransaction(sqlite, () => statements.map(runStatement));

@@ -1,0 +1,56 @@
+import { type Column, getTableColumns, getTableName, Param, SQL, type SQLChunk, StringChunk } from 'drizzle-orm';
+import { type SQLiteInsertConfig, SQLiteSyncDialect, type SQLiteTable } from 'drizzle-orm/sqlite-core';
+
+interface TableText {
+  /** The insert up to its rows. */
+  readonly head: string;
+  /** What an insert that leaves the column out puts there. */
+  readonly columns: readonly (readonly [field: string, whenLeftOut: Param | undefined])[];
+}
+
+/**
+ * Writes the same inserts as the query builder does by itself, several times faster: it works out what all inserts into a
+ * table share only once, and most columns of a wide table are left out of most rows.
+ */
+export class InsertDialect extends SQLiteSyncDialect {
+  readonly #texts = new WeakMap<SQLiteTable, TableText>();
+
+  override buildInsertQuery(config: SQLiteInsertConfig): SQL {
+    const { table, values, onConflict, returning, withList, select } = config;
+    if (select || withList?.length || !Array.isArray(values)) return super.buildInsertQuery(config);
+    if (onConflict?.length || returning) return super.buildInsertQuery(config);
+    const { head, columns } = this.#texts.getOrInsertComputed(table, tableText);
+    const chunks: SQLChunk[] = [];
+    let text = head;
+    for (const [index, row] of values.entries()) {
+      text += index === 0 ? '(' : ', (';
+      for (const [place, [field, whenLeftOut]] of columns.entries()) {
+        if (place > 0) text += ', ';
+        const given = row[field];
+        const isGiven = given !== undefined && !(given instanceof Param && given.value === undefined);
+        const value = isGiven ? given : whenLeftOut;
+        if (value === undefined) {
+          text += 'null';
+        } else {
+          chunks.push(new StringChunk(text), value);
+          text = '';
+        }
+      }
+      text += ')';
+    }
+    return new SQL([...chunks, new StringChunk(text)]);
+  }
+}
+
+function tableText(table: SQLiteTable): TableText {
+  const columns = Object.entries<Column>(getTableColumns(table));
+  const quote = (name: string) => `"${name}"`;
+  const names = columns.map(([, { name }]) => quote(name)).join(', ');
+  return {
+    head: `insert into ${quote(getTableName(table))} (${names}) values `,
+    columns: columns.map(([field, column]) => [
+      field,
+      column.default === undefined || column.default === null ? undefined : new Param(column.default, column),
+    ]),
+  };
+}
