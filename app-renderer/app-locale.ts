@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react';
 import { lookupSupported } from '#i18n/locales.ts';
+import { displayLanguage } from '#platform/agent/locale-steer.ts';
 import type { AppI18n } from '#platform/dsl/app-meta.ts';
 
 /** The language in which a running app shows its texts. It starts from the host's own, and may be none of the host's. */
@@ -28,13 +29,7 @@ export const AppLocaleContext = createContext<AppLocale>(UNDECLARED);
 export const useAppLocale = (): AppLocale => useContext(AppLocaleContext);
 
 /** The name of a language in that language. */
-export function languageDisplayName(locale: string): string {
-  try {
-    return new Intl.DisplayNames(locale, { type: 'language' }).of(locale) ?? locale;
-  } catch {
-    return locale;
-  }
-}
+export const languageDisplayName = (locale: string): string => displayLanguage(locale, locale);
 
 const COOKIE_MAX_AGE_S = 365 * 86_400;
 

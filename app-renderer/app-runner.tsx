@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
 import { browserRuntimeTransport } from '#platform/runtime/browser-transport.ts';
 import type { Navigate } from '#platform/runtime/navigator.ts';
 import { PendingInvokeResumer } from '#platform/runtime/pending-invoke-resumer.tsx';
@@ -26,7 +27,6 @@ import { PageRouter } from './page-router.tsx';
 import type { RarezazBridge } from './rarezaz-bridge.ts';
 import { RarezazBridgeSync } from './rarezaz-bridge-sync.tsx';
 import { RarezazTargetContext } from './rarezaz-target.ts';
-import { readsNow } from './reads-now.ts';
 import { SandboxBootingIndicator } from './sandbox-booting-indicator.tsx';
 import { useSessionRuntime } from './session-runtime.ts';
 import { ThemeScopeRoot } from './theme-scope-root.tsx';
@@ -145,7 +145,7 @@ function specFacts(spec: AppSpec) {
     collectionNames: Object.keys(spec.data?.collections ?? {}),
     querySpecs: spec.data?.queries ?? {},
     pages: Object.keys(spec.pages),
-    usesNow: readsNow(spec),
+    usesNow: valueReferencesIdentifier(spec, 'now'),
   };
 }
 

@@ -9,13 +9,13 @@ export interface ListItem {
 const KEY_FIELDS = ['id', '_id', 'uuid', 'key'];
 
 export function listItems(items: readonly unknown[], itemKey: string | undefined): readonly ListItem[] {
-  const seen = new Map<string | number, number>();
+  const seen = new Map<string, number>();
   return items.map((item, index) => {
     const value = typeof item === 'object' && item !== null ? item : { value: item };
     const key = identityOf(value, itemKey) ?? index;
-    // Where data repeats an identity, blocks that share one would stay on the page when their items go.
-    const repeats = seen.get(key) ?? 0;
-    seen.set(key, repeats + 1);
+    // Where data repeats an identity, blocks that share one would stay on the page when their items go. 1 and "1" are one.
+    const repeats = seen.get(`${key}`) ?? 0;
+    seen.set(`${key}`, repeats + 1);
     return { key: repeats === 0 ? key : `${key} (${repeats})`, value };
   });
 }

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { within } from '#infra/within.ts';
 
 const run = promisify(execFile);
 
@@ -17,16 +18,10 @@ const opener: Readonly<Record<string, readonly [string, ...string[]]>> = {
 /** Gives an address or a path to the program that the person has chosen for it. Rejects when there is none. */
 export async function openWithDesktop(target: string): Promise<void> {
   const [program, ...args] = opener[process.platform] ?? ['xdg-open'];
-  const opening = run(program, [...args, target]);
-  const { promise: patience, resolve } = Promise.withResolvers<void>();
-  const timer = setTimeout(resolve, HAND_OVER_MS);
   try {
-    await Promise.race([opening, patience]);
+    await within(HAND_OVER_MS, run(program, [...args, target]), undefined);
   } catch (error) {
     throw new Error(failureText(error));
-  } finally {
-    clearTimeout(timer);
-    opening.catch(() => {});
   }
 }
 

@@ -3,7 +3,7 @@ import https from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import { constants, createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { within } from './within.ts';
 
 export interface NetFetchInit extends RequestInit {
@@ -17,7 +17,7 @@ const REDIRECT_LIMIT = 20;
 /** What the runtime's own `fetch` adds. Some services refuse requests that don't say who asks. */
 const USUAL_HEADERS = [
   ['accept', '*/*'],
-  ['accept-encoding', 'gzip, deflate, br'],
+  ['accept-encoding', 'gzip, br'],
   ['user-agent', 'node'],
 ] as const;
 
@@ -114,7 +114,19 @@ async function assertAllowed(host: string, lookup: LookupFunction): Promise<void
   await within(PROXIED_LOOKUP_MS, answer, undefined);
 }
 
-const decoders = { gzip: createGunzip, 'x-gzip': createGunzip, deflate: createInflate, br: createBrotliDecompress };
+// Answers without a body, or without the last bytes of their encoding, are common and complete all the same.
+const lenient = { flush: constants.Z_SYNC_FLUSH, finishFlush: constants.Z_SYNC_FLUSH };
+const gunzip = () => createGunzip(lenient);
+const decoders = {
+  gzip: gunzip,
+  'x-gzip': gunzip,
+  deflate: () => createInflate(lenient),
+  br: () =>
+    createBrotliDecompress({
+      flush: constants.BROTLI_OPERATION_FLUSH,
+      finishFlush: constants.BROTLI_OPERATION_FLUSH,
+    }),
+};
 
 function toResponse(reply: IncomingMessage, url: URL, redirected: boolean): Response {
   const headers = new Headers();

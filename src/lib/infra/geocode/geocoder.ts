@@ -6,6 +6,7 @@ import { parseJson } from '#platform/dsl/records.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import { db } from '../db/db.ts';
 import { geocodeCache } from '../db/schema.ts';
+import { oneAtATime } from '../one-at-a-time.ts';
 import { type GeocodeMatch, isUnableToGeocodeBody, parseUpstream } from './upstream-answer.ts';
 
 export interface GeocodeOptions {
@@ -30,7 +31,6 @@ export class Geocoder {
   readonly #timeoutMs: number;
   /** By a clock that nobody can set back. */
   #lastUpstreamAt = Number.NEGATIVE_INFINITY;
-  #upstreamChain: Promise<void> = Promise.resolve();
 
   constructor({ defaultBaseUrl = DEFAULT_BASE_URL, spacingMs = 1000, timeoutMs = 8000 } = {}) {
     this.#defaultBaseUrl = defaultBaseUrl;
@@ -91,15 +91,12 @@ export class Geocoder {
 
   /** One request at a time for the whole process, each begun at least a second after the one before. */
   #throttledFetch(url: string): Promise<Response> {
-    const turn = this.#upstreamChain.then(async () => {
+    return oneAtATime('geocoder', async () => {
       await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - performance.now()));
       this.#lastUpstreamAt = performance.now();
       const headers = { 'user-agent': USER_AGENT, accept: 'application/json' };
       return fetch(url, { headers, signal: AbortSignal.timeout(this.#timeoutMs) });
     });
-    const over = () => undefined;
-    this.#upstreamChain = turn.then(over, over);
-    return turn;
   }
 }
 

@@ -24,7 +24,10 @@ export async function writeWholeFile(path: string, content: Uint8Array | string,
     throw error;
   }
   const top = firstMade ? dirname(firstMade) : folder;
-  for (let entry = folder; entry.length >= top.length; entry = dirname(entry)) await syncFolder(entry);
+  for (let entry = folder; ; entry = dirname(entry)) {
+    await syncFolder(entry);
+    if (entry.length <= top.length) break;
+  }
 }
 
 /** A new name lasts only once its folder is written too. Windows does so by itself and opens no folders. */

@@ -1,9 +1,6 @@
-// The kinds of desktop program. Their look is the native one, so they differ in window, arrangement and accent.
-import type { Accent } from './app-theme.ts';
 import { RAREZAZ_ARCHETYPE_IDS, type RarezazArchetypeId } from './design-ids.ts';
 import { lines } from './guidance.ts';
 import type { RarezazSessionMode, RarezazWindow } from './rarezaz.ts';
-import { hslChannels } from './themes.ts';
 
 export interface RarezazArrangement {
   readonly id: string;
@@ -238,18 +235,6 @@ export function rarezazWindowDefaults(
     ...getRarezazArrangement(archetypeId, arrangementId)?.window,
   };
   return vibrancy ? { ...window, vibrancy } : window;
-}
-
-/** An accent hue as the colours for the light and the dark mode of the system. */
-export function accentHsl(hue: number): { light: string; dark: string } {
-  return { light: hslChannels(hue, 80, 50), dark: hslChannels(hue, 85, 60) };
-}
-
-/** The style variables that tint the native look; none where it follows the accent of the system. */
-export function accentCssVars(accent: Accent | undefined): Record<string, string> | undefined {
-  if (typeof accent !== 'number') return undefined;
-  const { light, dark } = accentHsl(accent);
-  return { '--kivo-app-accent': light, '--kivo-app-accent-dark': dark };
 }
 
 /** The fields of a design option that describe the look of a web app. */

@@ -1,9 +1,7 @@
 import type { AppMeta } from './app-meta.ts';
-import { themeDensity } from './archetypes.ts';
 import { resolveThemeFonts } from './design-languages.ts';
 import { type AppFont, bodyFontStack, displayFontStack, getAppFont } from './fonts.ts';
-import { accentCssVars } from './rarezaz-archetypes.ts';
-import { deriveChartPalette, resolveThemeMotion } from './themes.ts';
+import { accentCssVars, deriveChartPalette, resolveThemeMotion, themeDensity } from './themes.ts';
 
 /** The look of an app, as its root element carries it. */
 export interface ThemeScope {

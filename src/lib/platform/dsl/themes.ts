@@ -1,6 +1,6 @@
 // The words in which an app's theme is written, and what is derived from a palette: tokens, chart colours, motion.
-import type { AppTheme, ThemePalette } from './app-theme.ts';
-import type { PaletteMoodId, ThemePresetId } from './design-ids.ts';
+import type { Accent, AppTheme, ThemePalette } from './app-theme.ts';
+import type { DensityId, PaletteMoodId, ThemePresetId } from './design-ids.ts';
 
 export type ThemeTokenKind = 'color' | 'length' | 'shadow' | 'font';
 
@@ -180,4 +180,21 @@ const PRESET_MOTION: Readonly<Partial<Record<ThemePresetId | 'custom', ThemeMoti
 export function resolveThemeMotion(theme: AppTheme | undefined): ThemeMotion {
   if (theme?.palette) return MOOD_MOTION[theme.palette.mood];
   return (theme && PRESET_MOTION[theme.preset]) ?? 'calm';
+}
+
+/** An accent hue as the colours for the light and the dark mode of the system. */
+export function accentHsl(hue: number): { light: string; dark: string } {
+  return { light: hslChannels(hue, 80, 50), dark: hslChannels(hue, 85, 60) };
+}
+
+/** The style variables that tint the native look; none where it follows the accent of the system. */
+export function accentCssVars(accent: Accent | undefined): Record<string, string> | undefined {
+  if (typeof accent !== 'number') return undefined;
+  const { light, dark } = accentHsl(accent);
+  return { '--kivo-app-accent': light, '--kivo-app-accent-dark': dark };
+}
+
+/** The density that the stylesheet has to know of: the regular one is how everything is drawn anyway. */
+export function themeDensity(theme: AppTheme | undefined): Exclude<DensityId, 'regular'> | undefined {
+  return theme?.density === 'regular' ? undefined : theme?.density;
 }

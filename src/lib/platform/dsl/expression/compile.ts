@@ -69,7 +69,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     return (context, self) => {
       const record = {};
       for (const { key, value } of fields) setOwnField(record, key, value(context, self));
-      return record;
+      return spend(record, fields.length);
     };
   },
   ArrayLiteral: ({ elements }, inner) => compileList(elements, inner),
@@ -100,7 +100,7 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
 
 function compileList(nodes: readonly ExprNode[], inner: Compile): (context: EvalContext, self: unknown) => unknown[] {
   const items = nodes.map(inner);
-  return (context, self) => items.map(item => item(context, self));
+  return (context, self) => spend(items.map(item => item(context, self)));
 }
 
 function compileMember({ object, property }: ExprNodeOf<'Member'>, inner: Compile): Run {

@@ -136,11 +136,20 @@ test('only errors of the expression are swallowed', () => {
   expect(() => parse('{{ state.a }}')).toThrow("Expected object key but got '{'");
 });
 
-test('nested projections cannot fill the memory, joins of thousands of rows work', () => {
-  expect(evaluate('range(1500).map(range(1500).filter(this.value == 5).count).last', context)).toBe(1);
-  expect(evaluate('range(9999).map(range(9999).map(range(9999)))', context)).toBe(none);
-  expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
+test.each([
+  'range(9999).map(range(9999).map(range(9999)))',
+  'range(9999).map([].concat(state.big))',
+  `range(9999).map(range(9999).map([${'0, '.repeat(300)}0]))`,
+  'range(2).map(range(9999).map({a: state.big}) | json)',
+])('%.60s cannot fill the memory', source => {
+  const big = Array.from({ length: 30_000 }, (_, index) => index);
+  expect(evaluate(source, { state: { big }, collection: {} })).toBe(none);
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression goes through too many elements$/)]]);
+});
+
+test('joins of thousands of rows work', () => {
+  expect(evaluate('range(1500).map(range(1500).filter(this.value == 5).count).last', context)).toBe(1);
+  expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
 });
 
 test.each(['state.long + state.long', "[state.long, state.long] + ''", 'state.long | upper'])(

@@ -1,6 +1,8 @@
+import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
+import { spend } from './work.ts';
 
-// The functions, methods and filters that expressions can name. Nothing here raises an error.
+// The functions, methods and filters that expressions can name. Nothing here raises an error but that of too much work.
 
 export interface Builtin {
   /** Functions with side effects run only while actions run, never while a page is drawn. */
@@ -62,7 +64,7 @@ export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
   ['filter', { list: filterByField }],
   ['map', { list: (list, field) => list.map(fieldReader(field)) }],
   ['length', size],
-  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(other) : list) }],
+  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(spend(other)) : list) }],
   ['includes', { list: (list, item) => list.includes(item), text: (text, part) => text.includes(toDisplayText(part)) }],
   ['indexOf', { list: (list, item) => list.indexOf(item), text: (text, part) => text.indexOf(toDisplayText(part)) }],
   ['toLowerCase', { text: text => text.toLowerCase() }],
@@ -155,8 +157,10 @@ function dateText(value: string | unknown[]): string {
 
 function toJsonText(value: unknown): string | undefined {
   try {
-    return JSON.stringify(value);
-  } catch {
+    // A list that stands in many places is written out in each.
+    return JSON.stringify(value, (_, field) => spend(field, 1));
+  } catch (error) {
+    if (error instanceof ExpressionError) throw error;
     // A value that holds itself has no JSON form.
     return undefined;
   }

@@ -123,6 +123,14 @@ test('a request carries query, headers and body, and the answer is read by its t
   });
 });
 
+test.each(['gzip', 'br', 'deflate'])(
+  'an answer that is encoded as %s and has no body has succeeded',
+  async encoding => {
+    answer = (_, response) => void response.writeHead(201, { 'content-encoding': encoding }).end();
+    expect(await call({ url: at('api.example.org', '/'), method: 'POST' })).toMatchObject({ ok: true, status: 201 });
+  },
+);
+
 test.each([
   [404, 'application/json', '{"a":1}', {}, { ok: false, body: { a: 1 }, error: 'HTTP 404 Not Found' }],
   [999, 'text/plain', 'no', {}, { ok: false, status: 999, body: 'no' }],
