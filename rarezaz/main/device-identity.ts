@@ -6,13 +6,11 @@ import { eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { users } from '#infra/db/schema.ts';
 import { writeWholeFile } from '#infra/storage/write-file.ts';
-import type { Viewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/apps/viewer.ts';
 import { fieldAt, parseJson } from '#platform/dsl/records.ts';
 
 export const DEVICE_FILE = 'device.json';
 const DISPLAY_NAME = 'This device';
-
-export type DeviceViewer = Viewer & { readonly kind: 'user' };
 
 /**
  * The id that all apps of this installation belong to. Whoever gets a new one no longer sees their apps: only a file
@@ -36,7 +34,7 @@ export async function loadOrCreateDeviceId(dataDir: string): Promise<string> {
 }
 
 /** The viewer that every window acts for. Their row is written at the first start. */
-export async function findOrAddDeviceUser(id: string): Promise<{ viewer: DeviceViewer; firstRun: boolean }> {
+export async function findOrAddDeviceUser(id: string): Promise<{ viewer: UserViewer; firstRun: boolean }> {
   const { email, username, displayName } = users;
   const row = await db.select({ email, username, displayName }).from(users).where(eq(users.id, id)).get();
   const facts = row ?? { email: `${id}@device.localhost`, username: null, displayName: DISPLAY_NAME };

@@ -2,6 +2,7 @@ import { renameSessionByUser } from '#modules/apps/sessions/session-names.ts';
 import { deleteSessionByUser } from '#modules/apps/sessions/session-store.ts';
 import { hostCapabilities } from '#platform/dsl/compatibility.ts';
 import { HOST_VERSION } from '#platform/dsl/host-version.ts';
+import { ALLOWED_URL_SCHEMES } from '#platform/operations/platform/rarezaz.ts';
 import type { Done, HostChannel, HostReply, HostRequest } from '../shared/api.ts';
 import type { InstallResult } from '../shared/installed-app.ts';
 import { IPC_CONTRACT_VERSION } from '../shared/product.ts';
@@ -202,7 +203,7 @@ function createHandlers(context: HostContext): Handlers {
 
     'shell.openExternal': async ({ url }) => {
       const { protocol, href } = new URL(url);
-      if (!['https:', 'http:', 'mailto:'].includes(protocol)) {
+      if (!ALLOWED_URL_SCHEMES.includes(protocol)) {
         throw new RouteError('blocked URL scheme', 400, 'blocked_scheme');
       }
       await shell.openExternal(href);

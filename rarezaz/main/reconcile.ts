@@ -22,7 +22,9 @@ export async function reconcileInstalledApps(
     ]);
     const revokedIds = new Set(revoked.map(({ appId }) => appId));
     const offers = new Map(updates.map(update => [update.appId, update]));
-    for (const { id, revoked: wasRevoked, updateAvailable } of apps) {
+    for (const { id, versionId, revoked: wasRevoked, updateAvailable } of apps) {
+      // What was installed meanwhile is not what the service was asked about.
+      if (store.installedVersion(id) !== versionId) continue;
       if (revokedIds.has(id) !== wasRevoked) store.setRevoked(id, !wasRevoked);
       const offer = offers.get(id);
       if (offer || updateAvailable) store.setUpdateAvailable(id, offer ? toAvailableUpdate(offer) : null);

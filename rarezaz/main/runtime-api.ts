@@ -127,6 +127,11 @@ export class RuntimeApi {
     return this.#viewer.user.id;
   }
 
+  /** The service finds the plan by the device's token. */
+  get #payer(): MeterIdentity {
+    return { owner: { kind: 'user', id: this.#userId }, sponsored: false, viewer: null, planCode: null };
+  }
+
   async #loadApp(appId: string): Promise<LoadedApp> {
     const app = await loadAppForViewer(this.#viewer, appId, { draft: true });
     if (!app) throw new RouteError('App not found', 404);
@@ -145,10 +150,9 @@ export class RuntimeApi {
 
   #callerIn({ ownerId, id: appId }: LoadedApp, sessionId: string | undefined, operation: string) {
     const viewer = { kind: 'user', id: this.#userId } as const;
-    // What an app's own operation calls may cost something; the service finds the plan by the device's token.
-    const meter: MeterIdentity = { owner: viewer, sponsored: false, viewer: null, planCode: null };
+    // What an app's own operation calls may cost something.
     const isOwn = !operation.startsWith('platform.');
-    return { tenantId: ownerId, appId, sessionId, viewer, ...(isOwn && { meter }) };
+    return { tenantId: ownerId, appId, sessionId, viewer, ...(isOwn && { meter: this.#payer }) };
   }
 
   async #runInService(
@@ -170,14 +174,8 @@ export class RuntimeApi {
     if (!titleHint) return null;
     try {
       if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
-      const payer = {
-        owner: { kind: 'user', id: this.#userId },
-        sponsored: false,
-        viewer: null,
-        planCode: null,
-      } as const;
       const context = { kind: 'fields', fields } as const;
-      const request: SessionNamingRequest = { tenantId, appId, sessionId, ...payer, titleHint, context };
+      const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
       const ask = async () => (await getControlPlane().nameSession(request)).name;
       // With nothing to ask the service about, it is a matter of moments and must not put off the next try.
       return await (buildContextText(request) === '' ? ask() : this.#namer.name(sessionId, ask));

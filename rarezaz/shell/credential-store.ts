@@ -3,7 +3,7 @@ import type { AsyncEntry } from '@napi-rs/keyring';
 import type { CredentialStore } from './desktop-shell.ts';
 
 const SERVICE = 'Kivo Rarezaz';
-/** A locked store asks the person to open it. The host doesn't wait for ever. */
+/** A locked store asks the person to open it. One that they leave locked counts as none. */
 const PATIENCE_MS = 20_000;
 
 /** The store that the person's login protects, or nothing where this session has none. */

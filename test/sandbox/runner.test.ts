@@ -217,13 +217,16 @@ test('answers that a body never takes don’t fill the host', async () => {
   await looping;
 });
 
-test('what an app leaves behind holds up no other app for long', async () => {
+test.each([0, 700])('what an app leaves behind after %s ms holds up no other app for long', async busyMs => {
   const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
   // It loops right after the run has answered.
-  const body = 'async () => { (async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })(); }';
-  expect(await run(executor, body)).toEqual({ ok: true });
+  const leaving = '(async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })();';
+  const body = `async () => { const end = Date.now() + ${busyMs}; while (Date.now() < end); ${leaving} }`;
+  const first = run(executor, body);
+  if (busyMs === 0) await first;
   const others = ['b', 'c'].map(appId => run(executor, `async () => '${appId}'`, { appId }));
   expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));
+  expect(await first).toEqual({ ok: true });
   expect(children[0]?.wasKilled).toBe(true);
 });
 

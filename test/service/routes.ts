@@ -178,7 +178,7 @@ const HANDLERS: Readonly<Record<string, Handler>> = {
     agents: transcripts.get(params.sessionId ?? '') ?? {},
   })),
   'DELETE /api/rarezaz/sessions/:sessionId': signedIn(({ params: { sessionId = '' } }, { transcripts, outcomes }) => {
-    const isKnown = transcripts.delete(sessionId) || outcomes.delete(sessionId);
+    const isKnown = [transcripts.delete(sessionId), outcomes.delete(sessionId)].includes(true);
     return isKnown ? { ok: true } : refuse(404, 'Session not found');
   }),
 

@@ -1,5 +1,5 @@
 // Hands an app and its document to whoever may see it: the owner's working draft, or the published version.
-import { and, eq, sql } from 'drizzle-orm';
+import { eq, sql } from 'drizzle-orm';
 import { activeDb, db } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
@@ -55,8 +55,23 @@ const rowColumns = {
   draft: sql<string>`${apps.spec}`,
 };
 
-const selectApp = () => db.select(rowColumns).from(apps);
-type AppRow = NonNullable<Awaited<ReturnType<ReturnType<typeof selectApp>['get']>>>;
+// Every call of an operation asks for its app: the statement is built once for each database, not at each call.
+const appStatement = (handle: Db) =>
+  handle
+    .select(rowColumns)
+    .from(apps)
+    .where(eq(apps.id, sql.placeholder('appId')))
+    .prepare();
+const statements = new WeakMap<Db, ReturnType<typeof appStatement>>();
+type AppRow = NonNullable<Awaited<ReturnType<ReturnType<typeof appStatement>['get']>>>;
+
+const findApp = async (appId: string): Promise<AppRow | undefined> =>
+  statements.getOrInsertComputed(activeDb(), appStatement).get({ appId });
+
+async function findOwned(ownerId: string, appId: string): Promise<AppRow | undefined> {
+  const row = await findApp(appId);
+  return row?.ownerId === ownerId ? row : undefined;
+}
 
 function toLoaded(
   { draft, publishedVersionId: _, hasPerUserData, ...facts }: AppRow,
@@ -64,18 +79,6 @@ function toLoaded(
 ): LoadedApp {
   return { ...facts, hasPerUserData: hasPerUserData === true, spec };
 }
-
-// Every call of an operation asks for its app: the statement is built once for each database, not at each call.
-const ownedApp = (handle: Db) =>
-  handle
-    .select(rowColumns)
-    .from(apps)
-    .where(and(eq(apps.id, sql.placeholder('appId')), eq(apps.ownerId, sql.placeholder('ownerId'))))
-    .prepare();
-const statements = new WeakMap<Db, ReturnType<typeof ownedApp>>();
-
-const findOwned = async (ownerId: string, appId: string): Promise<AppRow | undefined> =>
-  statements.getOrInsertComputed(activeDb(), ownedApp).get({ appId, ownerId });
 
 /** The owner's app with its draft, whoever asks. */
 export async function loadAppById(ownerId: string, appId: string): Promise<LoadedApp | null> {
@@ -89,7 +92,7 @@ export async function loadAppForViewer(
   appId: string,
   { draft = false, shareToken }: { draft?: boolean; shareToken?: string | null } = {},
 ): Promise<LoadedAppForViewer | null> {
-  const row = await selectApp().where(eq(apps.id, appId)).get();
+  const row = await findApp(appId);
   if (!row) return null;
   const user = viewer?.kind === 'user' ? viewer.user : undefined;
   const ownerLike = user?.role === 'admin' || user?.id === row.ownerId;

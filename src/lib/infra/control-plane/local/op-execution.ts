@@ -2,6 +2,7 @@
 // outcome means to the caller.
 import { hash } from 'node:crypto';
 import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
+import { within } from '#infra/within.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
 import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access.ts';
@@ -129,18 +130,8 @@ export const opExecTimeoutError = (operationName: string): Error => appError(`op
 
 /** The run's result, or the error that `onTimeout` gives when the time is up first. */
 export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
-  const { promise: timeUp, resolve } = Promise.withResolvers<void>();
-  let late: Error | undefined;
-  const timer = setTimeout(() => {
-    late = onTimeout();
-    resolve();
-  }, milliseconds);
-  try {
-    const result = await Promise.race([run, timeUp]);
-    // `onTimeout` may end the run with an answer of its own, which must not win.
-    if (late) throw late;
-    return result as T;
-  } finally {
-    clearTimeout(timer);
-  }
+  const late = Symbol();
+  const result = await within(milliseconds, run, late);
+  if (result === late) throw onTimeout();
+  return result;
 }

@@ -96,10 +96,10 @@ export class ProcessOpExecutor implements OpExecutor {
     return new Promise(resolve => {
       const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
       signal?.addEventListener('abort', abort, { once: true });
-      const startTimer = setTimeout(() => this.#restartIfHeldUp(), this.#options.startTimeoutMs);
+      const startTimer = setInterval(() => this.#restartIfHeldUp(), this.#options.startTimeoutMs);
       const finish = (envelope: OpEnvelope | undefined) => {
         this.#runs.delete(id);
-        clearTimeout(startTimer);
+        clearInterval(startTimer);
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
       };

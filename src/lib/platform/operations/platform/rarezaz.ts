@@ -28,7 +28,8 @@ const DEFAULT_LIST_LIMIT = 500;
 const HARD_MAX_LIST_LIMIT = 5000;
 const MAX_WRITE_CHARS = 64 * 1024 * 1024;
 const MAX_CLIPBOARD_CHARS = 4 * 1024 * 1024;
-const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:'];
+/** The kinds of address that may leave for another program. */
+export const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:'];
 
 interface Gate {
   readonly host: RarezazHost;
