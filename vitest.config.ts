@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    globalSetup: './scripts/build-test-pages.js',
     include: ['{src,app-renderer,rarezaz,test,scripts}/**/*.test.{ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',

@@ -10,7 +10,7 @@ const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=Expe
 const programs = {
   start: { pages: true, args: [...hostFlags, 'rarezaz/main/index.ts'] },
   dev: { pages: false, args: [...hostFlags, 'scripts/dev.ts'] },
-  test: { pages: true, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
+  test: { pages: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
   bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
 };
 

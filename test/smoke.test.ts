@@ -4,16 +4,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 const program = join(root, 'rarezaz', 'main', 'index.ts');
-
-// `npm test` has built the pages already; a run of this file alone finds old ones or none.
-beforeAll(async () => {
-  const { buildPages } = await import(join(root, 'scripts', 'setup.js'));
-  buildPages(process.env);
-});
 
 test('the host passes its own check, in a real browser page', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-smoke-'));

@@ -62,7 +62,7 @@ export function installPageGuard(settings: GuardSettings): void {
 
   function followLink(event: MouseEvent): void {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement);
-    if (event.defaultPrevented || !link?.href || event.button === 2) return;
+    if (event.defaultPrevented || !link?.href || event.button > 1) return;
     const wantsWindow =
       event.button === 1 ||
       event.ctrlKey ||

@@ -20,8 +20,9 @@ export function cloudFetch(before: typeof fetch): typeof fetch {
     const path = cloudApiPath(input);
     if (path === null) return before(input, init);
     const { signal } = init ?? {};
+    const request = await toProxyRequest(path, init);
     if (signal?.aborted) throw abortError();
-    const answer = ask(await toProxyRequest(path, init));
+    const answer = ask(request);
     const { status, statusText, headers, body } = await (signal ? Promise.race([answer, aborted(signal)]) : answer);
     const hasBody = !NULL_BODY_STATUSES.includes(status);
     return new Response(hasBody ? new Uint8Array(body) : null, {

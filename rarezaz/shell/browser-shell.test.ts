@@ -333,6 +333,32 @@ describe('a window', () => {
     await vi.waitFor(async () => expect(await run(window, 'return kivoRarezaz.isStandalone()')).toBe(false));
     stop();
   });
+
+  test('whose page crashes while the host answers it goes on with answers of its own', async () => {
+    const late = Promise.withResolvers<string>();
+    const asked = vi.fn();
+    host.shell.handle('much', () => new Uint8Array(20_000_000));
+    host.shell.handle('late', () => {
+      asked();
+      return late.promise;
+    });
+    host.shell.handle('next', async () => {
+      late.resolve('of the page before');
+      await new Promise(done => setTimeout(done, 100));
+      return 'its own';
+    });
+    const window = await open();
+    const session = await window.session;
+    void session.tell('Runtime.evaluate', { expression: `kivoRarezaz.invoke('late'); kivoRarezaz.invoke('much'); 1` });
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    const loadedAgain = new Promise<void>(done => window.on('loaded', done));
+    void session.tell('Page.crash');
+    await loadedAgain;
+    expect(await run(window, `return kivoRarezaz.invoke('next')`)).toBe('its own');
+    const script = window.page.executeScript('new Promise(() => {})');
+    window.close();
+    await expect(script).rejects.toThrow('The page is gone');
+  });
 });
 
 test('the clipboard holds what was written', async () => {

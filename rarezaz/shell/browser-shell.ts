@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { oneAtATime } from '#infra/one-at-a-time.ts';
 import { within } from '#infra/within.ts';
 import { Addresses, type PageSource } from './browser/addresses.ts';
 import { Browser } from './browser/browser.ts';
@@ -306,7 +307,9 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   async #useClipboard(script: string): Promise<unknown> {
     const window = this.focusedWindow ?? this.allWindows[0];
     if (!window) throw new Error('The clipboard can be used while a window is open');
-    return window.withFocus(session => session.evaluate(script, { userGesture: true }));
+    return oneAtATime(`clipboard ${window.id}`, () =>
+      window.withFocus(session => session.evaluate(script, { userGesture: true })),
+    );
   }
 
   async openExternal(url: string): Promise<void> {

@@ -4,8 +4,10 @@ import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
+import { within } from '#infra/within.ts';
 import { parseJson } from '#platform/dsl/records.ts';
 
+const SQLITE_BUSY = 5;
 /** How long a host that has the folder may take to listen, having only just started, or else to end. */
 const HAND_OVER_LIMIT_MS = 5000;
 
@@ -22,7 +24,9 @@ export async function takeSingleInstance(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
   for (const start = Date.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
-    if ((await handOver(address, argv)) || Date.now() - start > HAND_OVER_LIMIT_MS) return undefined;
+    // A host that hangs takes the call and never answers it.
+    const isHandedOver = await within(HAND_OVER_LIMIT_MS, handOver(address, argv), false);
+    if (isHandedOver || Date.now() - start > HAND_OVER_LIMIT_MS) return undefined;
   }
   // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.
   if (process.platform !== 'win32') rmSync(address, { force: true });
@@ -53,9 +57,12 @@ function takeLock(path: string): boolean {
     lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
     locks.push(lock);
     return true;
-  } catch {
+  } catch (error) {
     lock.close();
-    return false;
+    // The lower byte is the kind of failure. Any other than this one is no sign of another host.
+    const isBusy = ((error as { errcode?: number }).errcode ?? 0) % 256 === SQLITE_BUSY;
+    if (isBusy) return false;
+    throw error;
   }
 }
 

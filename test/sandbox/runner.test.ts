@@ -221,8 +221,12 @@ test.each([0, 700])('what an app leaves behind after %s ms holds up no other app
   const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
   // It loops right after the run has answered.
   const leaving = '(async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })();';
-  const body = `async () => { const end = Date.now() + ${busyMs}; while (Date.now() < end); ${leaving} }`;
-  const first = run(executor, body);
+  const busy = `const end = Date.now() + ${busyMs}; while (Date.now() < end);`;
+  const dispatch = vi.fn(echo.dispatch);
+  const first = run(executor, `async (params, ctx) => { ctx.db.query(); await 0; ${busy} ${leaving} }`, {
+    facade: { dispatch },
+  });
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
   if (busyMs === 0) await first;
   const others = ['b', 'c'].map(appId => run(executor, `async () => '${appId}'`, { appId }));
   expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));

@@ -12,7 +12,7 @@ import type {
 import { Emitter } from '../emitter.ts';
 import type { Place } from './launch.ts';
 import { PageCalls } from './page-calls.ts';
-import type { FrameBounds } from './protocol.ts';
+import type { ExecutionContext, FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
 import type { X11Frame } from './x11-frames.ts';
 
@@ -209,11 +209,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   /** The world of script in which the host's own page runs, and with it the bridge. */
-  mainContext(session: Session): number | undefined {
-    for (const { id, origin, auxData } of session.contexts.values()) {
-      if (auxData.isDefault && auxData.frameId === session.targetId && origin === this.#host.settings.origin) return id;
-    }
-    return undefined;
+  mainContext(session: Session): ExecutionContext | undefined {
+    return session.contexts
+      .values()
+      .find(
+        ({ origin, auxData }) =>
+          auxData.isDefault && auxData.frameId === session.targetId && origin === this.#host.settings.origin,
+      );
   }
 
   hear(message: GuardMessage): void {

@@ -9,7 +9,7 @@ import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
-import type { PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
+import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Requests } from './requests.ts';
 import { Session } from './session.ts';
 import { type X11Frame, X11Frames } from './x11-frames.ts';
@@ -144,16 +144,22 @@ export class Browser implements WindowHost {
   }
 
   /** Where no place is asked for, a little beside the newest window: exactly above it, the new one would hide it. */
-  #placeFor(window: BrowserWindow): Place {
+  async #placeFor(window: BrowserWindow): Promise<Place> {
     const { x, y, width, height } = window.options;
     if (x !== undefined && y !== undefined) return { width, height, left: x, top: y };
     const newest = this.windows.findLast(each => each.isPlaced);
     if (!newest) return { width, height };
-    return { width, height, left: newest.bounds.x + STEP_ASIDE, top: newest.bounds.y + STEP_ASIDE };
+    const left = newest.bounds.x + STEP_ASIDE;
+    const top = newest.bounds.y + STEP_ASIDE;
+    const screens = await this.screens().catch(() => []);
+    const fits = screens.some(
+      screen => left + width <= screen.x + screen.width && top + height <= screen.y + screen.height,
+    );
+    return fits ? { width, height, left, top } : { width, height };
   }
 
   async #open(window: BrowserWindow): Promise<void> {
-    const place = this.#placeFor(window);
+    const place = await this.#placeFor(window);
     // Only the host can know this address, so whoever asks for it is the window that the host wanted.
     const url = `${this.#addresses.origin}/?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
@@ -183,12 +189,15 @@ export class Browser implements WindowHost {
     'Target.detachedFromTarget': ({ sessionId }) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       this.#sessions.delete(sessionId);
+      this.#connection.abandon(sessionId);
       if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
       if (this.#pages.size === 0) this.#lastPageGone();
     },
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
       if (!session || !window) return;
+      session.contexts.clear();
+      this.#connection.abandon(session.id);
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
       this.#owner.pageEnded(window, { reason, exitCode: errorCode });
       const wait = Math.max(0, (this.#reloads.get(window) ?? -RELOAD_PAUSE_MS) + RELOAD_PAUSE_MS - performance.now());
@@ -212,9 +221,11 @@ export class Browser implements WindowHost {
         const message = JSON.parse(payload) as GuardMessage;
         if (message.kind === 'dark') this.#owner.darkModeChanged(message.isDark);
         else window.hear(message);
-      } else if (executionContextId === window.mainContext(session)) {
-        const message = window.calls?.receive(executionContextId, payload);
-        if (message) void this.#take(window, executionContextId, message);
+      } else {
+        const context = window.mainContext(session);
+        if (context?.id !== executionContextId) return;
+        const message = window.calls?.receive(context, payload);
+        if (message) void this.#take(window, context, message);
       }
     },
     'Page.loadEventFired': (_params, sessionId) => {
@@ -269,7 +280,7 @@ export class Browser implements WindowHost {
     await this.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
-  async #take(window: BrowserWindow, context: number, message: PageMessage): Promise<void> {
+  async #take(window: BrowserWindow, context: ExecutionContext, message: PageMessage): Promise<void> {
     if ('open' in message) {
       window.leaveFor(message.open);
     } else if ('files' in message) {

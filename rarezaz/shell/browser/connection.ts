@@ -15,6 +15,7 @@ interface Reply {
 }
 
 interface Waiting {
+  readonly sessionId: string | undefined;
   readonly method: string;
   readonly resolve: (result: never) => void;
   readonly reject: (error: Error) => void;
@@ -55,9 +56,18 @@ export class BrowserConnection {
     if (!this.#isOpen) return Promise.reject(new Error(`The browser is gone: ${method}`));
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId;
-      this.#waiting.set(id, { method, resolve, reject });
+      this.#waiting.set(id, { method, sessionId, resolve, reject });
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
+  }
+
+  /** Rejects what a page that crashed or closed was asked: the browser never answers it. */
+  abandon(sessionId: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new Error(`The page is gone: ${waiting.method}`));
+    }
   }
 
   #receive(message: BrowserEvent | Reply): void {

@@ -69,7 +69,9 @@ export class X11Frames {
   }
 
   async #numbers(window: number, property: number): Promise<readonly number[]> {
-    const { data } = await promisify(this.#client.GetProperty.bind(this.#client, 0, window, property, 0, 0))(1000);
+    const read = promisify(this.#client.GetProperty.bind(this.#client, 0, window, property, 0, 0));
+    // Windows of other programs close while they are looked at.
+    const { data } = await read(1000).catch(() => ({ data: Buffer.alloc(0) }));
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
 

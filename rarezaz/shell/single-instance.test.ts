@@ -1,0 +1,12 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { takeSingleInstance } from './single-instance.ts';
+
+test("a lock that can't be read is a failure, and no sign of another host", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-lock-'));
+  writeFileSync(join(folder, 'lock'), 'no database '.repeat(100));
+  await expect(takeSingleInstance(folder, [], () => {})).rejects.toThrow('not a database');
+  rmSync(folder, { recursive: true });
+});
