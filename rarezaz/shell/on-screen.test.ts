@@ -70,7 +70,7 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   second.show();
   second.focus();
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
-  expect(second.bounds).toMatchObject({ x: 350, y: 200 });
+  await vi.waitFor(() => expect(second.bounds).toMatchObject({ x: 350, y: 200 }));
 
   const third = shell.createWindow({ title: 'Third', width: 500, height: 400 });
   await third.page.executeScript('document.title');

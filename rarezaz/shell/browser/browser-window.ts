@@ -138,14 +138,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   show(): void {
     if (this.isVisible) return;
     this.isVisible = true;
-    if (this.#frame) {
-      this.#frame.show();
-      // The window manager would give it a new place.
-      const { windowState: _, ...place } = this.#bounds;
-      void this.#setBounds(place);
-    } else {
-      this.#setState('normal');
-    }
+    if (this.#frame) this.#frame.show();
+    else this.#setState('normal');
   }
 
   /** Minimized is as far away as the browser itself can put a window. */

@@ -104,8 +104,9 @@ export class X11Frames {
 
     const sizes = [...(await this.#numbers(id, hints))];
     sizes.length = 18;
-    const [MIN, MAX] = [16, 32];
-    sizes[0] = (sizes[0] ?? 0) | MIN | (resizable ? 0 : MAX);
+    const [PLACED, MIN, MAX] = [1, 16, 32];
+    // Without the first, the window manager gives a window a new place whenever it is shown again.
+    sizes[0] = (sizes[0] ?? 0) | PLACED | MIN | (resizable ? 0 : MAX);
     [sizes[5], sizes[6]] = resizable ? [minWidth, minHeight] : [width, height];
     if (!resizable) [sizes[7], sizes[8]] = [width, height];
     this.#client.ChangeProperty(
