@@ -25,8 +25,15 @@ function matches(field: string, value: unknown): SQL {
   if (field === '_version') return sql`version = ${sql.param(value)}`;
   // Only a stored null: a missing field is none.
   if (value === null) return sql`${jsonTypeSql(field)} = 'null'`;
-  return sql`${jsonExtractSql(field)} = ${sql.param(typeof value === 'boolean' ? Number(value) : value)}`;
+  const stored = typeof value === 'boolean' ? Number(value) : value;
+  return sql`${jsonExtractSql(field)} = ${typeof stored === 'number' ? numberSql(stored) : sql.param(stored)}`;
 }
+
+/** Read from JSON, as the numbers in rows are: the driver binds a double, which a large whole number there differs from. */
+const numberSql = (value: number): SQL => sql`json_extract(${String(value)}, '$')`;
+
+/** A value that the driver hands over whatever it is: it refuses large whole numbers, but no doubles. */
+export const readableSql = (value: SQL): SQL => sql`iif(typeof(${value}) = 'integer', ${value} * 1.0, ${value})`;
 
 export function whereSql(where: Where, { limits }: Pick<Reach, 'limits'>): SQL {
   const clauses = [...Object.entries(where).map(([field, value]) => matches(field, value)), ...limits];
@@ -71,7 +78,7 @@ const jsonValueSql = (value: unknown): SQL =>
 
 /** The field's number and another one. Whole numbers stay whole. */
 export const sumSql = (field: string, by: number): SQL =>
-  sql`json_set(data, ${jsonPathSql(field)}, COALESCE(${jsonExtractSql(field)}, 0) + json_extract(${String(by)}, '$'))`;
+  sql`json_set(data, ${jsonPathSql(field)}, COALESCE(${jsonExtractSql(field)}, 0) + ${numberSql(by)})`;
 
 const ensuredQueryIndexes = new Set<string>();
 

@@ -85,6 +85,20 @@ test('a filter is exact, also about types and missing values', async () => {
   }
 });
 
+test('rows are found, compared and grouped by ids from elsewhere that are too large for exact counting', async () => {
+  const id = 1234567890123456800;
+  await insert([{ id }, { id: 5 }]);
+  expect(await column('id', { where: { id } })).toEqual([id]);
+  expect(await call('aggregate', { op: 'max', field: 'id' })).toEqual({ value: id });
+  expect(await call('aggregate', { op: 'min', field: 'id', groupBy: 'id' })).toEqual({
+    groups: [
+      { key: 5, value: 5 },
+      { key: id, value: id },
+    ],
+  });
+  expect(await call('delete', { where: { id } })).toEqual({ deleted: 1 });
+});
+
 test('a query sorts, pages and projects', async () => {
   await insert([{ n: 2, g: 'a' }, { n: 10, g: 'b' }, { n: 1, g: 'a' }, { g: 'c' }]);
   const by = (field: string, dir?: string) => ({ orderBy: [{ field, dir }] });

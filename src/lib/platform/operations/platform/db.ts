@@ -14,7 +14,17 @@ import { parseJson, setOwnField } from '#platform/dsl/records.ts';
 import { defineOperation, type OperationContext } from '../operation.ts';
 import { AnyRecord } from './any-record.ts';
 import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
-import { ensureQueryIndex, isComparable, orderSql, pageSql, patchSql, sumSql, type Where, whereSql } from './db-sql.ts';
+import {
+  ensureQueryIndex,
+  isComparable,
+  orderSql,
+  pageSql,
+  patchSql,
+  readableSql,
+  sumSql,
+  type Where,
+  whereSql,
+} from './db-sql.ts';
 
 /** No caller writes these. */
 const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
@@ -255,7 +265,7 @@ export const dbAggregate = defineOperation({
     const reach = await openCollection('aggregate', found, context, allOwners);
     if (!reach || !isComparable(where)) return nothing;
 
-    const value = OPERATORS[op](jsonExtractSql(field));
+    const value = readableSql(OPERATORS[op](jsonExtractSql(field)));
     const rows = sql`FROM ${reach.table}${whereSql(where, reach)}`;
     if (groupBy === undefined) {
       const [total] = await readOrNothing<{ value: unknown }>(reach, sql`SELECT ${value} AS value ${rows}`);
@@ -264,7 +274,7 @@ export const dbAggregate = defineOperation({
     const key = jsonExtractSql(groupBy);
     const groups = await readOrNothing<{ key: unknown; value: unknown }>(
       reach,
-      sql`SELECT ${key} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
+      sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
     );
     return { groups: groups.map(group => ({ key: group.key, value: group.value ?? 0 })) };
   },
