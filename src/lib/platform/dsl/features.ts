@@ -3,8 +3,17 @@ import { fieldAt, isPlainRecord } from './records.ts';
 
 type Detector = (spec: unknown) => boolean;
 
-/** An `allowedOperations` list, of an agent or of an `agent.invoke` action, that names a desktop operation. */
-const AGENT_DEVICE_OPS_RE = /"allowedOperations":\[[^\]]*"platform\.rarezaz\./;
+/**
+ * Whether an `allowedOperations` list, of an agent or of an `agent.invoke` action, names a desktop operation. Looks from
+ * one end of a list to the next: a pattern over the whole text would take minutes for lists nested by a hostile author.
+ */
+const agentsUseDeviceOps: Detector = spec =>
+  JSON.stringify(spec)
+    .split(']')
+    .some(stretch => {
+      const list = stretch.indexOf('"allowedOperations":[');
+      return list >= 0 && stretch.includes('"platform.rarezaz.', list);
+    });
 
 const sizeOf = (value: unknown) => (isPlainRecord(value) ? Object.keys(value).length : 0);
 const isMapAt =
@@ -28,7 +37,7 @@ export const FEATURE_DETECTORS = {
     return isPlainRecord(collections) && Object.values(collections).some(isAt('user', 'scope'));
   },
   agents: spec => sizeOf(fieldAt(spec, 'agents')) > 0,
-  'agents.deviceOps': spec => AGENT_DEVICE_OPS_RE.test(JSON.stringify(spec)),
+  'agents.deviceOps': agentsUseDeviceOps,
   operations: spec => sizeOf(fieldAt(spec, 'operations')) > 0,
   schedules: spec => {
     const schedules = fieldAt(spec, 'schedules');

@@ -115,13 +115,14 @@ test.each<[string, object, string]>([
 });
 
 describe('a document that nests without end', () => {
-  const LEVELS = 50_000;
+  const LEVELS = 100_000;
   const nested = (open: string, close: string) => JSON.parse(`${open.repeat(LEVELS)}[]${close.repeat(LEVELS)}`);
   test.each<[field: string, document: object]>([
     ['pages', app([nested('{"type":"Column","children":[', ']}')])],
     ['pages', app([nested('{"type":"Hologram","children":[', ']}')])],
     ['meta', app([], { meta: { id: 'a', name: 'A', rarezaz: { tray: { menu: nested('[{"items":', '}]') } } } })],
     ['session', app([], { session: { initialState: { a: nested('[', ']') } } })],
+    ['agents', app([], { agents: nested('{"allowedOperations":[', ']}') })],
   ])('is refused for its %s', (field, document) => {
     const refusal = expect.objectContaining({
       name: 'SpecValidationError',
