@@ -188,8 +188,8 @@ function createHandlers(context: HostContext): Handlers {
       integration.apply(sender, appId, model);
       return done;
     },
-    'rarezaz.grantPaths': async ({ appId, paths }) => {
-      await rarezazHost.grant(appId, paths);
+    'rarezaz.grantPaths': ({ appId, paths }) => {
+      rarezazHost.grant(appId, paths);
       return done;
     },
     'rarezaz.popupMenu': async ({ items }, sender) => ({ index: await popupNativeMenu(sender, items) }),

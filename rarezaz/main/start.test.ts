@@ -156,6 +156,19 @@ describe('a call of a page', () => {
     expect(shell.openedExternally).toEqual(['mailto:ada@example.org']);
   });
 
+  test('may read what was dropped on its app without waiting for the grant', async () => {
+    const shell = await start();
+    const { meta } = notes();
+    const permissions = { fs: { read: ['picked'] } };
+    await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz: { permissions } } }) });
+    const path = join(folder, 'dropped.txt');
+    writeFileSync(path, 'dropped');
+    const granted = call(shell, 'rarezaz.grantPaths', { appId: meta.id, paths: [path] });
+    const read = { appId: meta.id, operation: 'platform.rarezaz.fs.read', params: { path } };
+    expect(await call(shell, 'runtime.runOperation', read)).toMatchObject({ result: { content: 'dropped' } });
+    await granted;
+  });
+
   test('has an answer on each of the 49 channels', async () => {
     expect(new Set((await start()).channels).size).toBe(49);
   });

@@ -1,7 +1,7 @@
 // The part of the desktop operations that needs only the file system: files, folders, and which of them were granted.
-import type { Dirent } from 'node:fs';
+import { type Dirent, realpathSync } from 'node:fs';
 import { appendFile, mkdir, open, opendir, stat, writeFile } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { normalizeFsPath, pickedCovers } from './rarezaz-fs-scope.ts';
 import type {
   DirEntry,
@@ -12,7 +12,6 @@ import type {
   ReadFileOptions,
   WriteFileOptions,
 } from './rarezaz-host.ts';
-import { resolveLinks } from './real-path.ts';
 
 type FileWork = Pick<RarezazHost, 'isPicked' | 'grant' | 'revokeAll' | 'readFile' | 'listDir' | 'writeFile'>;
 
@@ -23,12 +22,15 @@ export class DeviceFiles implements FileWork {
     return pickedCovers(this.#granted.get(appId) ?? [], path, sep);
   }
 
-  /** Grants each path also under its real name, as which the tests of links meet it. */
-  async grant(appId: string, paths: readonly string[]): Promise<void> {
-    const spelled = paths.map(path => normalizeFsPath(path, sep)).filter(path => path !== null);
-    const real = await Promise.all(spelled.map(path => resolveLinks(path).catch(() => path)));
+  /**
+   * Grants each path also under its real name, as which the tests of links meet it. Nothing waits here: a page reads what
+   * was dropped on it in the next moment.
+   */
+  grant(appId: string, paths: readonly string[]): void {
     const granted = this.#granted.getOrInsertComputed(appId, () => new Set());
-    for (const path of [...spelled, ...real.map(path => normalizeFsPath(path, sep) ?? path)]) granted.add(path);
+    for (const path of paths.map(path => normalizeFsPath(path, sep))) {
+      if (path !== null) granted.add(path).add(normalizeFsPath(realName(path), sep) ?? path);
+    }
   }
 
   revokeAll(appId: string): void {
@@ -71,6 +73,16 @@ export class DeviceFiles implements FileWork {
     if (options.createDirs) await mkdir(dirname(path), { recursive: true });
     await (options.append ? appendFile : writeFile)(path, bytes);
     return { bytesWritten: bytes.length };
+  }
+}
+
+/** What isn't there yet, such as a file that is about to be saved, stands in its folder. */
+function realName(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    const folder = dirname(path);
+    return folder === path ? path : join(realName(folder), basename(path));
   }
 }
 

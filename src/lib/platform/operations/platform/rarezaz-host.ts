@@ -7,7 +7,7 @@ export interface RarezazHost {
 
   // What the person picked in a dialog or dropped on an app. A folder covers everything beneath it.
   isPicked(appId: string, path: string): boolean;
-  grant(appId: string, paths: readonly string[]): Promise<void>;
+  grant(appId: string, paths: readonly string[]): void;
   revokeAll(appId: string): void;
 
   readFile(path: string, options: ReadFileOptions): Promise<FileContent>;

@@ -186,7 +186,7 @@ test('an agent needs a declared scope and a grant, and never reads the clipboard
   const agent = { agentCall: true };
   const onlyPicked = refusal('rarezaz_path_out_of_scope', 'An AI agent can only read files or folders');
   await expect(call('fs.read', { path }, everything, agent)).rejects.toEqual(onlyPicked);
-  await machine.grant('app', [inDocuments()]);
+  machine.grant('app', [inDocuments()]);
   expect(await call('fs.read', { path }, everything, agent)).toMatchObject({ content: 'grüße' });
   await expect(call('fs.read', { path }, { fs: { read: ['downloads'] } }, agent)).rejects.toThrow('outside the app');
 

@@ -200,7 +200,7 @@ export const rarezazPick = defineOperation({
     // Only a name: the dialog must not open in a folder of the app's choice, such as that of the person's keys.
     const defaultName = request.defaultName?.replace(/^.*[\\/]/s, '');
     const paths = await host.pick(context.appId, { ...request, defaultName });
-    if (paths.length > 0) await host.grant(context.appId, paths);
+    if (paths.length > 0) host.grant(context.appId, paths);
     return { cancelled: paths.length === 0, paths };
   },
 });
