@@ -25,11 +25,12 @@ export function downloadName(url: string): string {
 }
 
 async function writeBeside(folder: string, name: string, content: Uint8Array | string): Promise<string> {
-  const ending = extname(name);
-  const stem = basename(name, ending);
+  // Names often hold texts of the app's, and file systems take 255 bytes.
+  const ending = firstBytes(40, extname(name));
+  const stem = firstBytes(200, basename(name, extname(name)));
   await mkdir(folder, { recursive: true });
   for (let copy = 0; ; copy++) {
-    const path = join(folder, copy === 0 ? name : `${stem} (${copy})${ending}`);
+    const path = join(folder, `${stem}${copy === 0 ? '' : ` (${copy})`}${ending}`);
     try {
       await writeFile(path, content, { flag: 'wx' });
       return path;
@@ -40,3 +41,7 @@ async function writeBeside(folder: string, name: string, content: Uint8Array | s
     }
   }
 }
+
+/** As much of the text as fits, in whole characters. */
+const firstBytes = (length: number, text: string): string =>
+  text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(length)).read);

@@ -74,11 +74,13 @@ test('a link leaves for the browser, a file of an app for the downloads, anythin
       'kivo-asset://app/a/plan.txt',
       'kivo-asset://app/a/x?filename=..%2F..%2Fa%3Ab.txt',
       'kivo-asset://file/a/0f1e?filename=..',
+      `kivo-asset://file/a/0f1e?filename=${'ü'.repeat(300)}.pdf`,
     ]) {
       options.onLink?.(url);
     }
-    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(4));
-    expect(readdirSync(downloads).sort()).toEqual(['0f1e', 'a_b.txt', 'plan (1).txt', 'plan.txt']);
+    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(5));
+    const shortened = expect.stringMatching(/^ü+\.pdf$/);
+    expect(readdirSync(downloads).sort()).toEqual(['0f1e', 'a_b.txt', 'plan (1).txt', 'plan.txt', shortened]);
     expect(shell.openedExternally).toEqual(['https://example.org/']);
   } finally {
     rmSync(downloads, { recursive: true });
