@@ -49,6 +49,8 @@ export class CloudConnection extends Emitter<CloudEvents> {
   async setToken(text: string): Promise<CloudStatus> {
     const token = text.trim();
     if (token === '') throw new CloudError('empty token');
+    // No request can carry it, so the service would never refuse it, and every call would fail until the person signs out.
+    if (/[^\x20-\x7e]/.test(token)) throw new CloudError('invalid token');
     this.#hold(token);
     return this.status();
   }

@@ -47,6 +47,7 @@ describe('signing in and out', () => {
     await cloud.setToken(`  ${service.issueToken()}\n`);
     expect(await cloud.me()).toMatchObject({ username: 'ada' });
     await expect(cloud.setToken(' \n')).rejects.toThrow('empty token');
+    await expect(cloud.setToken('copied in\ntwo lines')).rejects.toThrow('invalid token');
     expect(cloud.status().loggedIn).toBe(true);
 
     expect(await (await openCloudClient(shell, service.url)).me()).toMatchObject({ username: 'ada' });
