@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -30,4 +32,15 @@ test('links of a scheme open the program that was registered for it', async () =
 
 test('what nothing can open is refused with the reason', async () => {
   await expect(openWithDesktop(join(home, 'nowhere'))).rejects.toThrow('nowhere');
+});
+
+test('a program that was opened outlives the host, also when it complains about something', async () => {
+  const survived = join(home, 'survived');
+  const program = `while kill -0 "$1" 2>&-; do sleep 0.02; done; echo "a warning" >&2; echo > '${survived}'`;
+  writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\n(${program}) &\n`, { mode: 0o755 });
+  const tools = JSON.stringify(join(import.meta.dirname, 'desktop-tools.ts'));
+  const host = `const { openWithDesktop } = await import(${tools}); await openWithDesktop(String(process.pid)); process.exit()`;
+  const env = { ...process.env, PATH: `${home}:${process.env.PATH}` };
+  await once(spawn(process.execPath, ['--input-type=module', '-e', host], { env, stdio: 'inherit' }), 'exit');
+  await vi.waitFor(() => expect(existsSync(survived)).toBe(true));
 });

@@ -1,5 +1,8 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
@@ -18,10 +21,18 @@ const opener: Readonly<Record<string, readonly [string, ...string[]]>> = {
 /** Gives an address or a path to the program that the person has chosen for it. Rejects when there is none. */
 export async function openWithDesktop(target: string): Promise<void> {
   const [program, ...args] = opener[process.platform] ?? ['xdg-open'];
+  const folder = await mkdtemp(join(tmpdir(), 'kivo-open-'));
+  const path = join(folder, 'complaints');
+  const complaints = await open(path, 'w');
   try {
-    await within(HAND_OVER_MS, run(program, [...args, target]), undefined);
-  } catch (error) {
-    throw new Error(failureText(error));
+    // The person's program inherits all this and goes on without the host. Were it a pipe, a warning written after the
+    // host's end would end the program too, with the person's work in it.
+    const child = spawn(program, [...args, target], { stdio: ['ignore', 'ignore', complaints.fd], detached: true });
+    const [code] = await within(HAND_OVER_MS, once(child, 'exit'), [0]);
+    if (code !== 0) throw new Error((await readFile(path, 'utf8')).trim() || `${program} failed`);
+  } finally {
+    await complaints.close();
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
 
@@ -72,9 +83,4 @@ export async function registerSchemeHandler(scheme: string, { appName, execPath,
   } catch {
     return false;
   }
-}
-
-function failureText(error: unknown): string {
-  const { stderr, message } = error as { readonly stderr?: string; readonly message: string };
-  return stderr?.trim() || message;
 }
