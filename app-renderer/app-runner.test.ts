@@ -100,11 +100,14 @@ test('an app without pages says so', async () => {
   await expect.poll(() => stage.page.textContent('#root')).toBe('App has no pages.');
 });
 
-test('the time passes for whoever reads it', async () => {
-  const later = Date.now() + 1500;
-  await stage.showNodes([{ type: 'Text', content: `{{ now > ${later} ? "Time is up" : "" }}` }]);
+test('the time passes for whoever reads it, from the first actions on', async () => {
+  const start = Date.now();
+  const children = [{ type: 'Text' as const, content: `{{ now > ${start + 1500} ? "Time is up" : "" }}` }];
+  const onMount: ActionList = [{ type: 'state.set', target: 'startedAt', value: '{{ now }}' }];
+  await stage.show({ pages: { home: { type: 'Page', onMount, children } } });
   expect(await stage.page.textContent('#root')).toBe('');
   await expect.poll(shown).toBe('Time is up');
+  expect((await stage.state()).startedAt).toBeGreaterThanOrEqual(start);
 });
 
 test('the desktop hears of changes, and commands run what the app declares', async () => {

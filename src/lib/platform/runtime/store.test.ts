@@ -103,9 +103,9 @@ test('an action is held by its record, not by its content', () => {
 test('the time stands still between heartbeats', () => {
   vi.useFakeTimers({ now: 5000 });
   const store = createRuntimeStore();
-  expect(store.getState().now).toBe(0);
-  store.getState().tickHeartbeat();
   vi.advanceTimersByTime(900);
-  expect(store.getState()).toMatchObject({ heartbeat: 1, now: 5000 });
+  expect(store.getState()).toMatchObject({ heartbeat: 0, now: 5000 });
+  store.getState().tickHeartbeat();
+  expect(store.getState()).toMatchObject({ heartbeat: 1, now: 5900 });
   vi.useRealTimers();
 });

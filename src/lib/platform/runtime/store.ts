@@ -32,7 +32,7 @@ export interface RuntimeFields {
   /** No page may run mount actions. */
   readonly mountSuppressed: boolean;
   readonly heartbeat: number;
-  /** The time of the last heartbeat, which all expressions read as `now`; 0 before the first. */
+  /** The time of the last heartbeat, at first that of the start. All expressions read it as `now`. */
   readonly now: number;
   /** The viewer's IANA time-zone name. */
   readonly timezone: string | null;
@@ -147,7 +147,7 @@ export function createRuntimeStore(
     mountFiredPages: {},
     mountSuppressed: false,
     heartbeat: 0,
-    now: 0,
+    now: Date.now(),
     timezone: null,
     sandboxWarmedAt: null,
   };
