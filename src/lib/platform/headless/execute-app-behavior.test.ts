@@ -89,6 +89,18 @@ test('every failure is reported in its phase, and the run goes on as far as it c
   expect(result.opTrace).toContainEqual(expect.objectContaining({ params: { collection: 'odd' }, result: 'no list' }));
 });
 
+test('a deletion that is refused for its lost filter counts as a failure', async () => {
+  const { invokeOperation, seen } = operations();
+  const params = { collection: 'todos', where: { _id: '{{ state.done }}' } };
+  const actions = [call('platform.db.delete', { params, onError: 'silent' })];
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { errors, opTrace } = await executeAppBehavior({ spec: spec(), ctx, invokeOperation, actions });
+  warn.mockRestore();
+  const message = expect.stringContaining('no value for _id');
+  expect(errors).toEqual([{ phase: 'operation', opName: 'platform.db.delete', message }]);
+  expect([opTrace, seen]).toMatchObject([[{ operation: 'platform.db.delete', ok: false }], []]);
+});
+
 test('without actions an app does what it does when it is first opened', async () => {
   const onMount: ActionList = [set('b', '{{ state.a }}')];
   const app = (onCreate: ActionList) =>

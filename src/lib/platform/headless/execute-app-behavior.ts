@@ -4,6 +4,7 @@ import { AccessorRecord, type EvalContext } from '../dsl/expression/context.ts';
 import type { HeadlessBackend } from '../runtime/action-deps.ts';
 import { dispatch } from '../runtime/dispatcher.ts';
 import { failureOf } from '../runtime/failure.ts';
+import { assertFilterKept } from '../runtime/operation-call.ts';
 import { createQueryManager } from '../runtime/query-manager.ts';
 import { paramsResolver } from '../runtime/render-context.ts';
 import { createRuntimeStore, type Toast } from '../runtime/store.ts';
@@ -125,7 +126,11 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
     invokeAgent,
     async runOperation({ operation, params }) {
       try {
-        return { result: await traced(operation, params, () => invoke(operation, params)) };
+        const run = async () => {
+          assertFilterKept(operation, params);
+          return invoke(operation, params);
+        };
+        return { result: await traced(operation, params, run) };
       } catch (error) {
         errors.push({ phase: 'operation', opName: operation, message: failureOf(error).message });
         throw error;

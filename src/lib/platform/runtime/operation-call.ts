@@ -45,15 +45,19 @@ async function callOperation(
   deps: StepDeps,
 ): Promise<RunOperationReply> {
   const { store, local, appId, sessionId, origin = 'user', transport = browserRuntimeTransport, backend } = deps;
-  const refusal = refuseLostFilter(operation, params);
-  if (refusal) throw new TransportError(refusal, { status: 400, code: 'invalid_params' });
   const request = { appId, operation, params, sessionId, origin };
   if (backend) return backend.runOperation(request);
+  assertFilterKept(operation, params);
   if (!streamTo || operation !== 'platform.ai.generate') return transport.runOperation(request);
   const onText = (text: string) => applyWriteTarget(store, local, streamTo, text);
   const reply = await streamAiGenerate({ transport, appId, sessionId, params, onText });
   if (!reply.ok) throw new TransportError(reply.error, reply);
   return { result: { text: reply.text } };
+}
+
+export function assertFilterKept(operation: string, params: Record<string, unknown>): void {
+  const refusal = refuseLostFilter(operation, params);
+  if (refusal) throw new TransportError(refusal, { status: 400, code: 'invalid_params' });
 }
 
 function reportFailure(
