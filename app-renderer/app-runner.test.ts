@@ -100,14 +100,19 @@ test('an app without pages says so', async () => {
   await expect.poll(() => stage.page.textContent('#root')).toBe('App has no pages.');
 });
 
-test('the time passes for whoever reads it, from the first actions on', async () => {
+test('the first actions know where and when they run, and the time passes', async () => {
   const start = Date.now();
   const children = [{ type: 'Text' as const, content: `{{ now > ${start + 1500} ? "Time is up" : "" }}` }];
-  const onMount: ActionList = [{ type: 'state.set', target: 'startedAt', value: '{{ now }}' }];
+  const onMount: ActionList = [
+    { type: 'state.set', target: 'startedAt', value: '{{ now }}' },
+    { type: 'state.set', target: 'zone', value: '{{ runtime.timezone }}' },
+  ];
   await stage.show({ pages: { home: { type: 'Page', onMount, children } } });
   expect(await stage.page.textContent('#root')).toBe('');
   await expect.poll(shown).toBe('Time is up');
-  expect((await stage.state()).startedAt).toBeGreaterThanOrEqual(start);
+  const { startedAt, zone } = await stage.state();
+  expect(startedAt).toBeGreaterThanOrEqual(start);
+  expect(zone).toBe(await stage.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone));
 });
 
 test('the desktop hears of changes, and commands run what the app declares', async () => {

@@ -14,7 +14,7 @@ import {
   useRuntimeStoreApi,
   useViewer,
 } from '#platform/runtime/runtime-hooks.ts';
-import { RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
+import { captureTimeZone, RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
 import type { RuntimeMode } from '#platform/runtime/scheduler.ts';
 import { type Activity, type AgentMessage, createRuntimeStore } from '#platform/runtime/store.ts';
 import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/runtime/transport.ts';
@@ -85,6 +85,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   // Above the boundary that catches failures of drawing, so that an app drawn again still has its state.
   const runtime = useSessionRuntime(sessionId, () => {
     const store = createRuntimeStore({ state: initialState, messages: initialMessages });
+    captureTimeZone(store, mode);
     return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
   });
   useFreshData(runtime);

@@ -11,7 +11,7 @@ import {
   RuntimeStoreContext,
   SchedulerContext,
 } from './runtime-hooks.ts';
-import { createScheduler } from './scheduler.ts';
+import { createScheduler, type RuntimeMode } from './scheduler.ts';
 import type { RuntimeStore } from './store.ts';
 import type { RuntimeTransport } from './transport.ts';
 
@@ -61,10 +61,7 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
     return () => clearInterval(timer);
   }, [store, usesNow]);
 
-  useEffect(() => {
-    const timeZone = mode === 'static-preview' ? undefined : systemTimeZone();
-    if (timeZone) store.getState().setTimezone(timeZone);
-  }, [store, mode]);
+  useEffect(() => captureTimeZone(store, mode), [store, mode]);
 
   return (
     <RuntimeStoreContext value={store}>
@@ -77,12 +74,14 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   );
 }
 
-function systemTimeZone(): string | undefined {
+/** Whoever makes a store does this too: the first actions of an app run before the provider comes to it. */
+export function captureTimeZone(store: RuntimeStore, mode: RuntimeMode): void {
+  if (mode === 'static-preview') return;
   try {
-    return Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    if (timeZone) store.getState().setTimezone(timeZone);
   } catch {
     // Browsers fail on a zone that they don't know. An app runs without one.
-    return undefined;
   }
 }
 
