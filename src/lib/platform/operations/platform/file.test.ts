@@ -85,13 +85,38 @@ test.each(['A1', 'B2:B3', 'A1:XFD1048576'])('a sheet is read whole where its fil
 
 test('dates are the same in every time zone', async () => {
   vi.stubEnv('TZ', 'America/New_York');
-  const dates = [new Date('2024-03-01T00:00:00Z'), new Date('2024-03-01T14:30:00Z')];
-  const file = workbook({ S: [['day', 'moment'], dates] });
+  const dates = [new Date('2024-03-01T00:00:00Z'), new Date('2024-03-01T00:06:06Z')];
+  const beyondAll = { t: 'n', v: 4901234567894, z: 'm/d/yy' };
+  const file = workbook({
+    S: [
+      ['day', 'moment', 'none'],
+      [...dates, beyondAll],
+    ],
+  });
   expect(await call('parseExcel', ['x.xlsx', null, file])).toMatchObject({
-    rows: [{ day: '2024-03-01', moment: '2024-03-01T14:30:00.000Z' }],
+    rows: [{ day: '2024-03-01', moment: '2024-03-01T00:06:06.000Z', none: null }],
   });
   expect(await call('parseExcel', ['x.xlsx', null, file], { coerceDates: false })).toMatchObject({
     rows: [{ day: 45352 }],
+  });
+});
+
+test('a sheet that only holds a diagram is empty', async () => {
+  const entries = unzipSync(workbook({ Diagram: [['a']], S: [['a'], [1]] }));
+  const parts = 'xl/_rels/workbook.xml.rels';
+  const asDiagram = strFromU8(entries[parts] as Uint8Array).replace('/worksheet"', '/chartsheet"');
+  const file = zipSync({ ...entries, [parts]: strToU8(asDiagram) });
+  const nothing = { headers: [], rows: [], totalRows: 0, sheetName: 'Diagram', warnings: ["sheet 'Diagram' is empty"] };
+  expect(await call('parseExcel', ['x.xlsx', null, file])).toEqual(nothing);
+  expect(await call('parseExcel', ['x.xlsx', null, file], { sheet: 'S' })).toMatchObject({ rows: [{ a: 1 }] });
+});
+
+test('the texts of a web page that is named like a workbook stay as they are', async () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo');
+  const page =
+    '<table><tr><th>番号</th><th>日付</th><th>n</th></tr><tr><td>007</td><td>2024/3/1</td><td>5</td></tr></table>';
+  expect(await call('parseExcel', ['x.xls', 'application/vnd.ms-excel', page])).toMatchObject({
+    rows: [{ 番号: '007', 日付: '2024/3/1', n: 5 }],
   });
 });
 

@@ -59,7 +59,7 @@ function readCsv({ bytes, name }: SpreadsheetFile, { sheet }: SpreadsheetOptions
 }
 
 /** Gives a text its type where nothing gets lost: 007 is no number, or a postal code would change. */
-function typeCell(text: string): unknown {
+function typeCell(text: unknown): unknown {
   if (text === '') return null;
   if (text === 'true' || text === 'false') return text === 'true';
   const number = Number(text);
@@ -74,7 +74,8 @@ async function readWorkbook(
   await assertUnpackable(bytes);
   const { read, utils } = await import('@e965/xlsx');
   // Without UTC the dates would shift with the machine's time zone.
-  const { SheetNames: names, Sheets: sheets } = read(bytes, { cellDates: coerceDates, UTC: true, dense: true });
+  const options = { cellDates: coerceDates, UTC: true, dense: true, raw: isMarkup(bytes) };
+  const { SheetNames: names, Sheets: sheets, bookType } = read(bytes, options);
   const [first] = names;
   if (first === undefined) {
     warnings.push('workbook has no sheets');
@@ -87,14 +88,21 @@ async function readWorkbook(
     warnings.push(`sheet '${sheet}' not found (available: ${names.join(', ')}) — fell back to first`);
   }
   const found = sheets[sheetName] as DenseWorkSheet | undefined;
-  if (!found) {
+  // A sheet can hold a diagram in place of cells.
+  if (!found?.['!data']) {
     warnings.push(`sheet '${sheetName}' is empty`);
     return { sheetName };
   }
   const range = filledRange(found['!data']);
   const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true, range });
-  return { sheetName, cells };
+  return { sheetName, cells: bookType === 'html' ? cells.map(row => row.map(typeCell)) : cells };
 }
+
+/**
+ * Many programs export a web page and name it like a workbook. Its cells are only texts: the reader's guesses at them would
+ * lose zeros and shift days.
+ */
+const isMarkup = (bytes: Uint8Array) => new TextDecoder().decode(bytes.subarray(0, 100)).trimStart().startsWith('<');
 
 /** Measured, since many programs write a size into the file that cuts rows off or spans a million empty ones. */
 function filledRange(rows: readonly (readonly CellObject[])[]): Range {
@@ -138,6 +146,10 @@ const toRecord = (headers: readonly string[], cells: Cells, options: Spreadsheet
 
 function coerceCell(cell: unknown, { coerceDates }: SpreadsheetOptions): unknown {
   if (!(cell instanceof Date) || !coerceDates) return cell ?? null;
-  const text = cell.toISOString();
+  // A number in a column of dates can be beyond them all.
+  if (Number.isNaN(cell.getTime())) return null;
+  // Files keep moments as fractions of a day, and the reader cuts off what doesn't make a whole millisecond.
+  const lost = cell.getUTCMilliseconds() === 999 ? 1 : 0;
+  const text = new Date(cell.getTime() + lost).toISOString();
   return text.endsWith('T00:00:00.000Z') ? text.slice(0, 10) : text;
 }
