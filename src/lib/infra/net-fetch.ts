@@ -58,7 +58,8 @@ async function fetchWithLookup(
     if (first.redirect === 'error' || hop === REDIRECT_LIMIT) {
       throw new TypeError('fetch failed', { cause: new Error(hop ? 'too many redirects' : 'unexpected redirect') });
     }
-    const next = new URL(location, url);
+    // Many sites send it unencoded, and headers are read byte by byte.
+    const next = new URL(Buffer.from(location, 'latin1').toString(), url);
     onRedirect?.({ from: url, to: next, headers });
     if (next.protocol !== 'http:' && next.protocol !== 'https:') {
       throw new TypeError('fetch failed', { cause: new Error(`redirect to ${next.protocol}`) });

@@ -211,6 +211,12 @@ test('the network policy holds for the first address and for every redirect', as
   expect(await call({ url: at('api.example.org') })).toMatchObject({ statusText: 'Fetch Error', status: 0 });
 });
 
+test('a redirect may name its target in plain UTF-8', async () => {
+  const location = Buffer.from('/日本?é').toString('latin1');
+  answer = ({ url }, response) => (url === '/' ? response.writeHead(302, { location }) : response).end(url);
+  expect(await call({ url: at('api.example.org') })).toMatchObject({ body: encodeURI('/日本?é') });
+});
+
 test("requests go through the environment's proxy, save to names that this machine knows for blocked", async () => {
   const asked: (string | undefined)[] = [];
   const proxy = createServer().on('connect', ({ url }, socket) => {
