@@ -63,6 +63,7 @@ type Reader = (file: DocumentFile) => Promise<Pick<DocumentText, 'text'> & Parti
 const READERS: Record<DocumentText['format'], Reader> = { pdf: readPdf, docx: readDocx, text: readPlainText };
 
 async function readPdf({ bytes, name }: DocumentFile) {
+  // It needs the package `pdfjs-dist` beside it, which has the character codes of Chinese and Japanese documents.
   const { extractText } = await import('unpdf');
   // The reader keeps the bytes that it is given.
   const source = { data: new Uint8Array(bytes), verbosity: 0 };

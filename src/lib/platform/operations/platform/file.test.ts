@@ -146,15 +146,20 @@ test('cells of a CSV file get a type where their text stays the same', async () 
 });
 
 /** One page with this content stream. */
-const pdf = (content: string) => `%PDF-1.4
+const pdf = (content: string, font = '/Subtype/Type1/BaseFont/Helvetica') => `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
 4 0 obj<</Length ${content.length}>>stream
 ${content}
 endstream endobj
-5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj
+5 0 obj<</Type/Font${font}>>endobj
 trailer<</Root 1 0 R>>`;
+
+/** A font that every reader has to know, with the character codes of Chinese documents. */
+const songti =
+  '/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0' +
+  '/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>>>]';
 
 const docx = (body: string) => zipSync({ 'word/document.xml': strToU8(body) });
 
@@ -165,6 +170,7 @@ test.each<[string, string | null, string | Uint8Array, object]>([
     pdf('BT /F 9 Tf (Hello) Tj ET'),
     { text: 'Hello', meta: { format: 'pdf', pages: 1 } },
   ],
+  ['发票.pdf', null, pdf('BT /F 9 Tf <4e2d6587> Tj ET', songti), { text: '中文' }],
   ['a.docx', null, docx('<w:p>Hi</w:p>'), { text: 'Hi', meta: { format: 'docx', pages: null } }],
   ['notes', null, 'é', { text: 'é', totalChars: 1, truncated: false, meta: { format: 'text', mimeType: null } }],
   ['empty.txt', null, '', { text: '', totalChars: 0 }],
