@@ -14,14 +14,19 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
   }, [store, qm]);
 }
 
+/**
+ * A window that closes or reloads takes its page away without taking it down. While the page goes, a host still hears it
+ * only if the window closes; at a reload, only before.
+ */
+const PAGE_ENDS = ['beforeunload', 'pagehide'];
+
 export function useStateSaving(store: RuntimeStore, sessionId: string, transport: RuntimeTransport): void {
   // A layout effect, since the first page writes to the state in an effect of its own, which runs after all of these.
   useLayoutEffect(() => {
     const saver = startStateSaver(store, (state, options) => transport.saveSessionState(sessionId, state, options));
-    // A window that closes or reloads takes its page away without taking it down.
-    window.addEventListener('pagehide', saver.flush);
+    for (const event of PAGE_ENDS) window.addEventListener(event, saver.flush);
     return () => {
-      window.removeEventListener('pagehide', saver.flush);
+      for (const event of PAGE_ENDS) window.removeEventListener(event, saver.flush);
       saver.stop();
     };
   }, [store, sessionId, transport]);

@@ -88,7 +88,10 @@ test('an app is used, its host is cut off, and all is there again', async () => 
   const name = again.getByLabel('Name');
   expect(await name.inputValue()).toBe('Half a na');
 
-  // An orderly end leaves no time for the usual saving, and loses nothing either.
+  // A reload and an orderly end leave no time for the usual saving, and lose nothing either.
+  await name.fill('Half a nam');
+  await again.reload();
+  expect(await name.inputValue()).toBe('Half a nam');
   await name.fill('Half a name');
   await host.quit();
   await host.start('kivo://open/invoice-book');
