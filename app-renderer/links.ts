@@ -9,3 +9,9 @@ export function scrollToAnchor(target: string): boolean {
   element?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   return element !== null;
 }
+
+/** Whether an address is that of the page on which it stands, whatever follows the path. */
+export function isThisPage(address: string): boolean {
+  const pathOf = (target: string) => URL.parse(target, location.href)?.href.replace(/(index\.html)?([?#].*)?$/, '');
+  return pathOf(address) === pathOf(location.href);
+}

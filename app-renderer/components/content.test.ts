@@ -20,6 +20,8 @@ test('links and pictures in a text lead to the files of the app, to web pages, o
     '[script](javascript:alert(1))',
     '![logo](asset:logo)',
     '[down](#there)',
+    '[home](/)',
+    '[same](?page=2)',
   ].join(' ');
   const assets = { report: 'Q3 report.pdf', logo: 'logo.png' };
   await stage.showNodes([markdown(content, { assets }), { type: 'Section', anchor: 'there', children: [] }]);
@@ -35,10 +37,13 @@ test('links and pictures in a text lead to the files of the app, to web pages, o
     ['#'],
     ['/api/apps/app/asset/logo.png'],
     ['#there'],
+    ['/'],
+    ['?page=2'],
   ]);
-  // The host routes its windows by the fragment.
-  await root().getByText('down').click();
-  expect(new URL(stage.page.url()).hash).toBe('');
+  // The host tells its windows and their screens apart by the address.
+  await stage.setState('still', 'here');
+  for (const link of ['down', 'home', 'same']) await root().getByText(link).click();
+  expect([stage.page.url(), await stage.state()]).toEqual(['https://app.test/', { still: 'here' }]);
 });
 
 test('terms of a glossary explain themselves, to the keyboard too', async () => {

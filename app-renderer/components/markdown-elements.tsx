@@ -1,7 +1,7 @@
 import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { isHttpUrl, scrollToAnchor } from '../links.ts';
+import { isHttpUrl, isThisPage, scrollToAnchor } from '../links.ts';
 
 export const markdownExtensions = [remarkGfm];
 
@@ -60,9 +60,9 @@ export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnc
   // An unsafe target arrives empty, and would load the page again.
   const to = href || '#';
   const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
-  // The fragment of the address belongs to the host, which would show another screen for a new one.
+  // What follows the path belongs to the host, which would show another screen for it.
   const followAnchor = (event: MouseEvent) => {
-    if (!to.startsWith('#')) return;
+    if (!isThisPage(to)) return;
     event.preventDefault();
     scrollToAnchor(to);
   };
