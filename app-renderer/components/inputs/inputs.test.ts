@@ -76,6 +76,17 @@ test.each(CHANGES)('$node.type over $from writes $to, and then tells its actions
   expect({ form, heard, found }).toEqual({ form: { x: to, other: 1 }, heard: to, found: to });
 });
 
+test('the wheel scrolls the page, and leaves a number that has the focus as it is', async () => {
+  const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
+  await stage.showNodes([{ type: 'NumberInput', label: 'X', bindTo: 'x' }, ...lines], { x: 5 });
+  const field = root().getByLabel('X');
+  await field.click();
+  await stage.page.mouse.wheel(0, 60);
+  await expect.poll(() => stage.page.evaluate(() => document.scrollingElement?.scrollTop)).toBe(60);
+  await stage.page.keyboard.type('0');
+  expect(await stage.state()).toEqual({ x: 50 });
+});
+
 test('without a place in the state an input only tells its actions', async () => {
   const free = { label: 'X', onChange };
   await stage.showNodes([

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, WheelEvent } from 'react';
 import type { ComponentRendererProps } from '../../component-props.ts';
 import { Field, LINE_LOOK } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
@@ -15,9 +15,17 @@ export function NumberInputComponent(props: ComponentRendererProps<'NumberInput'
           value={value}
           {...{ min, max, step, placeholder }}
           onChange={event => change(event.target.value)}
+          onWheel={keepNumber}
           className={LINE_LOOK}
         />
       )}
     </Field>
   );
+}
+
+/** Lets the wheel scroll the page. Of a field that has the focus the browser would turn the number instead. */
+function keepNumber({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
+  if (document.activeElement !== field) return;
+  field.blur();
+  requestAnimationFrame(() => field.focus({ preventScroll: true }));
 }
