@@ -192,6 +192,17 @@ test.each([
   expect(await stage.page.locator(scroller).evaluate(element => element.scrollTop)).toBeGreaterThan(0);
 });
 
+test.each([
+  ['custom', '220 18% 10%', 'dark'],
+  ['custom', '220 20% 99%', 'light'],
+  ['default', '220 18% 10%', 'light'],
+] as const)("in the look '%s' over %s the browser's own controls are %s ones", async (preset, background, expected) => {
+  const meta = { id: 'app', name: 'App', theme: { preset, tokens: { background } } };
+  await stage.show({ meta, pages: { home: page('home') } });
+  const scheme = () => stage.page.locator('.app-theme-scope').evaluate(scope => getComputedStyle(scope).colorScheme);
+  await expect.poll(scheme).toBe(expected);
+});
+
 test('a preview of the Builder tells which node an element belongs to', async () => {
   const children = [
     { type: 'Text', id: 'a', content: 'A' },
