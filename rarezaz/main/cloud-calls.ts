@@ -9,7 +9,7 @@ import type { BuilderAnswer, NewCloudApp } from '../shared/api.ts';
 import type { BuilderSession, BuilderTurnState, TokenStats } from '../shared/builder.ts';
 import type { CloudApp, CloudUser, TierAccess } from '../shared/cloud.ts';
 import type { AppAuthor } from '../shared/installed-app.ts';
-import { type CloudConnection, refuseSignedOut, served } from './cloud-connection.ts';
+import { arrived, type CloudConnection, refuseSignedOut, served } from './cloud-connection.ts';
 import { type CloudRequest, get, post, route } from './cloud-request.ts';
 import { CloudError } from './errors.ts';
 
@@ -184,7 +184,7 @@ const ENDPOINTS: Endpoints = {
   appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: field('collections', {}) },
   downloadPackage: {
     request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
-    read: async response => (await served(response)).bytes(),
+    read: async response => arrived((await served(response)).bytes()),
   },
 
   builderAnswer: {
@@ -262,7 +262,7 @@ async function readAsset(response: Response, _appId: string, name: string): Prom
   if (response.status === 404) return null;
   if (!response.ok) throw new CloudError(`asset ${name}: HTTP ${response.status}`, response.status);
   const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
-  return { bytes: await response.bytes(), mimeType: mimeType || 'application/octet-stream' };
+  return { bytes: await arrived(response.bytes()), mimeType: mimeType || 'application/octet-stream' };
 }
 
 /** As `served`, for routes whose own words of a refusal mean nothing to people. */

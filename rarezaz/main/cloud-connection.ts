@@ -79,13 +79,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     headers.set('x-kivo-host-version', HOST_VERSION);
     if (token !== undefined) headers.set('Authorization', `Bearer ${token}`);
 
-    let response: Response;
-    try {
-      response = await fetch(this.baseUrl + path, { ...init, headers });
-    } catch (error) {
-      throw new CloudError(`network error: ${describeNetworkFailure(error)}`, undefined, 'offline');
-    }
-
+    const response = await arrived(fetch(this.baseUrl + path, { ...init, headers }));
     if (response.status === 426) {
       this.#upgradeRequired = true;
       const minHostVersion = fieldAt((await readRefusal(response)).body, 'minHostVersion');
@@ -104,12 +98,22 @@ export class CloudConnection extends Emitter<CloudEvents> {
   async json(path: string, init: RequestInit = {}): Promise<unknown> {
     const headers = new Headers(init.headers);
     if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
-    return (await served(await this.fetch(path, { ...init, headers }))).json();
+    const response = await served(await this.fetch(path, { ...init, headers }));
+    return JSON.parse(await arrived(response.text()));
   }
 
   #hold(token: string | undefined): void {
     this.#token = token;
     inBackground('cloud', this.#tokens.save(token));
+  }
+}
+
+/** An answer, or the whole of its body. The connection may break before either is there. */
+export async function arrived<Part>(part: Promise<Part>): Promise<Part> {
+  try {
+    return await part;
+  } catch (error) {
+    throw new CloudError(`network error: ${describeNetworkFailure(error)}`, undefined, 'offline');
   }
 }
 

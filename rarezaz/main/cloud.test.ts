@@ -237,12 +237,19 @@ describe('calls', () => {
 
     const lost = await openCloudClient(newShell(), offline);
     await lost.setToken('any');
-    expect(await run(lost)).toEqual({
+    const noAnswer = {
       ok: false,
       error: expect.stringMatching(/^network error: .+ \(.+\)$/),
       code: 'offline',
       expected: true,
+    };
+    expect(await run(lost)).toEqual(noAnswer);
+    const halfAnAnswer = new ReadableStream({
+      start: body => body.enqueue(Buffer.from('{"result": ')),
+      pull: body => body.error(new Error('power cut')),
     });
+    service.answerWith('/api/run/operation', () => new Response(halfAnAnswer));
+    expect(await run(cloud)).toEqual(noAnswer);
     expect(await lost.nameSessionText(text)).toEqual({ outcome: 'skip' });
   });
 });
