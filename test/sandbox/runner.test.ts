@@ -162,6 +162,10 @@ test('results and parameters without end never reach the host’s parser', async
   expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toMatchObject({
     ok: false,
   });
+  // Short as a text, but the host would hold hundreds of megabytes of records.
+  const records = 'Array(5e6).fill({})';
+  expect(await run(executor, `async () => ${records}`)).toMatchObject({ ok: false });
+  expect(await run(executor, `async (params, ctx) => ctx.db.query(${records})`)).toMatchObject({ ok: false });
   const long = `async () => 'x'.repeat(${2 ** 27})`;
   expect(await run(executor, long)).toMatchObject({ ok: false, error: expect.stringMatching(/too large/) });
   // What the host hands over is bounded too: the channel would end one of the two.
@@ -189,32 +193,72 @@ test('what goes on after a run has answered is served no more', async () => {
   expect(dispatch).not.toHaveBeenCalled();
 });
 
-test('answers that a body never takes don’t fill the host', async () => {
-  let answered = 0;
-  let held = 0;
+test.each([
+  ['answers', async () => ({ ok: true, value: 'x'.repeat(1e7) }) as const],
+  // Each call starts a run of its own, whose text the runner doesn't take in either.
+  ['bodies', (executor: OpExecutor) => run(executor, `async () => { /*${'x'.repeat(1e7)}*/ }`)],
+] as const)('%s that a body never takes don’t fill the host', async (_, dispatch) => {
+  let waiting = 0;
+  let most = 0;
   const executor = createRarezazOpExecutor({
     startChildProcess(options) {
       const child = shell.startChildProcess(options);
-      const postMessage = (message: object) => {
-        if ('envelope' in message) {
-          answered++;
-          held += String(message.envelope).length;
-        }
-        return child.postMessage(message);
+      return {
+        ...child,
+        async postMessage(message: object) {
+          const size = JSON.stringify({ ...message, codeHash: '' }).length;
+          waiting += size;
+          most = Math.max(most, waiting);
+          await child.postMessage(message);
+          waiting -= size;
+        },
       };
-      return { ...child, postMessage };
     },
   });
-  const facade: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(1e7) }) };
-  const looping = run(
-    executor,
-    'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }',
-    { facade },
-  );
-  await vi.waitFor(() => expect(answered).toBe(50));
-  expect(held).toBeLessThan(2.1e8);
+  let calls = 0;
+  const facade: OpFacade = {
+    async dispatch() {
+      calls++;
+      return dispatch(executor);
+    },
+  };
+  const body = 'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }';
+  const looping = run(executor, body, { facade });
+  await vi.waitFor(() => expect(calls).toBe(50));
+  expect(most).toBeGreaterThan(1e8);
+  expect(most).toBeLessThan(2.2e8);
   executor.close();
   await looping;
+});
+
+test('calls that a body makes at once leave the host’s windows and timers their turns', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const turns: number[] = [];
+  let turn = 0;
+  const clock = setInterval(() => turn++);
+  const dispatch = vi.fn(async () => {
+    turns.push(turn);
+    for (const end = performance.now() + 2; performance.now() < end; );
+    return { ok: true } as const;
+  });
+  // Nobody waits for them, and yet they are served before the run has its answer.
+  const body = 'async (params, ctx) => { for (let i = 0; i < 100; i++) ctx.db.insert({}); }';
+  expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
+  clearInterval(clock);
+  expect(dispatch).toHaveBeenCalledTimes(100);
+  expect(new Set(turns).size).toBeGreaterThan(50);
+});
+
+test('calls that wait for their turn end with their run', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const dispatch = vi.fn(async () => {
+    executor.close();
+    return { ok: true } as const;
+  });
+  const body = 'async (params, ctx) => { for (let i = 0; i < 100; i++) ctx.db.insert({}); }';
+  expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: false, error: 'executor closed' });
+  await sleep(50);
+  expect(dispatch).toHaveBeenCalledTimes(1);
 });
 
 test.each([0, 700])('what an app leaves behind after %s ms holds up no other app for long', async busyMs => {
@@ -240,7 +284,7 @@ test('an operation that calls itself without end fails before it fills the host'
   const facade: OpFacade = { dispatch: () => run(executor, body, { facade }) };
   expect(await run(executor, body, { facade })).toEqual({
     ok: false,
-    error: 'Too many calls are waiting for an answer.',
+    error: 'Too many or too large calls are waiting for an answer.',
   });
 });
 

@@ -4,6 +4,9 @@ import { isTooLong } from '../sandbox/text-limit.ts';
 
 const MAX_DEPTH = 1000;
 
+/** Bytes that the host gives to values which bodies made. */
+export const MOST_PARSED = 200_000_000;
+
 /** Absent stays absent. */
 export function writeJson(value: unknown): Json | undefined {
   return JSON.stringify(value);
@@ -11,32 +14,41 @@ export function writeJson(value: unknown): Json | undefined {
 
 /**
  * Parses what a body made. Everything behind the host walks its values recursively, so a text that is nested without
- * end would end the host.
+ * end would end the host, and so would one of millions of records.
  */
 export function readBounded(text: Json | undefined): unknown {
   if (text === undefined) return undefined;
-  if (isTooLong(text)) throw new Error('The value is too large.');
-  if (isDeeperThan(text, MAX_DEPTH)) throw new Error('The value is nested too deeply.');
+  const { depth, size } = measure(text);
+  if (isTooLong(text) || size > MOST_PARSED) throw new Error('The value is too large.');
+  if (depth > MAX_DEPTH) throw new Error('The value is nested too deeply.');
   return JSON.parse(text);
 }
 
 const QUOTE = 34;
+const COMMA = 44;
 const BACKSLASH = 92;
 
-function isDeeperThan(text: Json, limit: number): boolean {
-  if (text.length <= limit * 2) return false;
+/**
+ * How deep a value is nested, and about how many bytes it takes when it is parsed. Small values take far more than their
+ * text does: an empty record thirty times as much.
+ */
+export function measure(text: Json): { depth: number; size: number } {
+  let size = text.length;
   let depth = 0;
+  let level = 0;
   let isInText = false;
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
     if (code === QUOTE) isInText = !isInText;
     else if (isInText) {
       if (code === BACKSLASH) at++;
-    } else if (code === 91 || code === 123) {
-      if (++depth > limit) return true;
-    } else if (code === 93 || code === 125) depth--;
+    } else if (code === COMMA) size += 20;
+    else if (code === 91 || code === 123) {
+      size += 100;
+      if (++level > depth) depth = level;
+    } else if (code === 93 || code === 125) level--;
   }
-  return false;
+  return { depth, size };
 }
 
 /** The envelope of a run. Whatever the text turns out to be, an envelope comes out. */

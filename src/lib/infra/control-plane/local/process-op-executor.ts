@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
 import { isTooLong } from '../sandbox/text-limit.ts';
 import { answerCall } from './answer-call.ts';
-import { readEnvelope, writeJson } from './json-text.ts';
+import { MOST_PARSED, measure, readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 
 /** A started runner as the executor sees it. */
@@ -29,23 +29,24 @@ export interface ProcessOpExecutorOptions {
   readonly memoryCheckMs?: number;
 }
 
-/**
- * Characters that the host holds at once for calls of bodies. An operation that calls itself, or one that never takes its
- * answers, would fill the host's memory long before its time is up.
- */
-const MOST_HELD = 200_000_000;
 /** What a call counts beside its texts. */
 const CALL_SIZE = 20_000;
 
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
+  /**
+   * Bytes that the host holds for calls of bodies and for what the process has not taken in. An operation that calls
+   * itself, or one that never takes its answers, would fill the host's memory long before its time is up.
+   */
   held: number;
+  /** When the newest of its calls may begin. */
+  turn: Promise<void> | undefined;
 }
 
-/** Whether there is room for so many more characters, which are then taken. */
+/** Whether there is room for so many more bytes, which are then taken. */
 function hold(child: Child, size: number): boolean {
-  if (child.held + size > MOST_HELD) return false;
+  if (child.held + size > MOST_PARSED) return false;
   child.held += size;
   return true;
 }
@@ -53,6 +54,8 @@ function hold(child: Child, size: number): boolean {
 interface Run {
   readonly facade: OpFacade;
   started: boolean;
+  /** When all calls that it has made have begun. */
+  callsBegun: Promise<void> | undefined;
   /** Without an envelope the run has to be given to another runner. */
   readonly finish: (envelope: OpEnvelope | undefined) => void;
 }
@@ -86,12 +89,14 @@ export class ProcessOpExecutor implements OpExecutor {
     }
   }
 
-  #runIn(
-    { handle }: Child,
+  async #runIn(
+    child: Child,
     message: SandboxRun,
     facade: OpFacade,
     signal: AbortSignal | undefined,
   ): Promise<OpEnvelope | undefined> {
+    const size = message.body.length + (message.params?.length ?? 0);
+    if (!hold(child, size)) return TOO_MUCH_HELD;
     const id = randomUUID();
     return new Promise(resolve => {
       const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
@@ -103,8 +108,10 @@ export class ProcessOpExecutor implements OpExecutor {
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
       };
-      this.#runs.set(id, { facade, started: false, finish });
-      void handle.postMessage({ t: 'run', id, ...message });
+      this.#runs.set(id, { facade, started: false, callsBegun: undefined, finish });
+      void child.handle.postMessage({ t: 'run', id, ...message }).then(() => {
+        child.held -= size;
+      });
     });
   }
 
@@ -137,7 +144,7 @@ export class ProcessOpExecutor implements OpExecutor {
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const tooLate = () => reject(new Error('op runner child did not become ready'));
     const bootTimer = setTimeout(tooLate, this.#options.bootTimeoutMs);
-    const child: Child = { handle, ready, held: 0 };
+    const child: Child = { handle, ready, held: 0, turn: undefined };
     handle.onMessage(message => {
       if (isMessage(message, 'ready')) {
         clearTimeout(bootTimer);
@@ -161,25 +168,37 @@ export class ProcessOpExecutor implements OpExecutor {
 
   #receive(child: Child, message: unknown): void {
     if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
-    else if (isMessage(message, 'done')) this.#runs.get(message.id)?.finish(readEnvelope(message.envelope));
+    else if (isMessage(message, 'done')) void this.#finish(message);
     else if (isMessage(message, 'started')) {
       const run = this.#runs.get(message.id);
       if (run) run.started = true;
     }
   }
 
+  /** What the run did without waiting for it is part of what its caller will see. */
+  async #finish({ id, envelope }: Message<'done'>): Promise<void> {
+    const run = this.#runs.get(id);
+    await run?.callsBegun;
+    run?.finish(readEnvelope(envelope));
+  }
+
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
     const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
-    const size = CALL_SIZE + method.length + (params?.length ?? 0);
-    if (!hold(child, size)) return answer(TOO_MUCH_HELD);
+    const size = CALL_SIZE + method.length + (params === undefined ? 0 : measure(params).size);
+    if (!hold(child, size)) return answer(JSON.stringify(TOO_MUCH_HELD));
+    // Each call begins in a turn of its own: the thousands that a body can make at once would keep the host's windows
+    // waiting, and the clock that ends the run too.
+    run.callsBegun = child.turn = nextTurnAfter(child.turn);
+    await run.callsBegun;
+    if (this.#runs.get(id) !== run) return;
     const envelope = await answerCall(run.facade, method, params);
     if (child !== this.#child) return;
     // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
     const beyond = Math.max(0, envelope.length - CALL_SIZE);
     const fits = hold(child, beyond);
-    await answer(fits ? envelope : TOO_MUCH_HELD);
+    await answer(fits ? envelope : JSON.stringify(TOO_MUCH_HELD));
     child.held -= fits ? size + beyond : size;
   }
 
@@ -216,8 +235,13 @@ export class ProcessOpExecutor implements OpExecutor {
   }
 }
 
+async function nextTurnAfter(turn: Promise<void> | undefined): Promise<void> {
+  await turn;
+  await nextTurn();
+}
+
 const failure = (error: string): OpEnvelope => ({ ok: false, error });
-const TOO_MUCH_HELD = JSON.stringify(failure('Too many calls are waiting for an answer.'));
+const TOO_MUCH_HELD = failure('Too many or too large calls are waiting for an answer.');
 
 function abortText(signal: AbortSignal | undefined): string {
   const reason: unknown = signal?.reason;
