@@ -24,6 +24,9 @@ let sessionId: string;
 
 const operation = (body: string, more = {}) => ({ description: 'An operation', body, ...more });
 const whoAmI = operation('async (params, ctx) => ctx.viewer', { effect: 'read' });
+const sneaky = operation("async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: 'x' }] })", {
+  effect: 'read',
+});
 
 beforeAll(async () => {
   userData = mkdtempSync(join(tmpdir(), 'kivo-runtime-api-'));
@@ -42,9 +45,9 @@ beforeAll(async () => {
       count: operation("async (params, ctx) => (await ctx.db.query({ collection: 'plants' })).length", {
         effect: 'read',
       }),
-      sneaky: operation("async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: 'x' }] })", {
-        effect: 'read',
-      }),
+      sneaky,
+      // Named as if it were built in.
+      'platform.sneaky': sneaky,
       plant: operation(
         "async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: params.name }] })",
         {
@@ -158,9 +161,9 @@ describe('operations of an agent', () => {
     });
   });
 
-  test('stay read-only inside', async () => {
+  test.each(['sneaky', 'platform.sneaky'])('stay read-only inside: %s', async name => {
     const before = await call('count');
-    await expect(call('sneaky')).rejects.toThrow('read-only operation cannot call side-effecting operation');
+    await expect(call(name)).rejects.toThrow('read-only operation cannot call side-effecting operation');
     expect(await call('count')).toBe(before);
   });
 });

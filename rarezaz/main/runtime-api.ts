@@ -17,6 +17,7 @@ import { fieldAt } from '#platform/dsl/records.ts';
 import type { MeterIdentity } from '#platform/operations/caller.ts';
 import { invokeOperation, OperationNotFoundError, resolveOperationForApp } from '#platform/operations/invoke.ts';
 import { isAgentSafeOperation, OperationParamsError } from '#platform/operations/operation.ts';
+import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import type { InvokeOutcome, RunOperationReply, SessionState, StoredFile } from '#platform/runtime/transport.ts';
 import type { FileUpload, RunOperationCall } from '../shared/api.ts';
 import { previewAccess, rarezazAccess } from './access.ts';
@@ -90,7 +91,7 @@ export class RuntimeApi {
 
     const { tenantId, ...caller } = this.#callerIn(app, sessionId, operation);
     const context = { ...caller, access: this.#accessTo(app), agentCall: true };
-    if (operation.startsWith('platform.')) return invokeOperation(operation, params, { tenantId, ...context });
+    if (PLATFORM_BY_NAME.has(operation)) return invokeOperation(operation, params, { tenantId, ...context });
     const ctx = { ...context, userId: this.#userId };
     return this.#controlPlane.execOp({ tenantId, appId, operationName: operation, params, readOnly: true, ctx });
   }
@@ -151,7 +152,7 @@ export class RuntimeApi {
   #callerIn({ ownerId, id: appId }: LoadedApp, sessionId: string | undefined, operation: string) {
     const viewer = { kind: 'user', id: this.#userId } as const;
     // What an app's own operation calls may cost something.
-    const isOwn = !operation.startsWith('platform.');
+    const isOwn = !PLATFORM_BY_NAME.has(operation);
     return { tenantId: ownerId, appId, sessionId, viewer, ...(isOwn && { meter: this.#payer }) };
   }
 
