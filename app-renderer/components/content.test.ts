@@ -87,6 +87,25 @@ test('a list draws its children for each item, and drops those of items that go'
   expect(await root().textContent()).toBe('No items');
 });
 
+test('data that come a moment later leave no time to read that there are none', async () => {
+  const browser = await stage.page.context().newCDPSession(stage.page);
+  await browser.send('Animation.enable');
+  await browser.send('Animation.setPlaybackRate', { playbackRate: 0 });
+  const source = '{{ state.none }}';
+  await stage.showNodes([
+    { type: 'List', source, children: [] },
+    { type: 'KeyValue', source },
+  ]);
+  const opacities = () =>
+    root()
+      .locator('p')
+      .evaluateAll(found => found.map(each => getComputedStyle(each).opacity));
+  await expect.poll(opacities).toEqual(['0', '0']);
+  await browser.send('Animation.setPlaybackRate', { playbackRate: 1 });
+  await expect.poll(opacities).toEqual(['1', '1']);
+  await browser.detach();
+});
+
 test.each([
   [{ layout: 'masonry', columns: 9 }, 6],
   [{ layout: 'masonry', columns: 1 }, 2],

@@ -9,7 +9,8 @@ const BOX = 'rounded-lg border border-border';
 
 export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'KeyValue'>): ReactNode {
   const record = interpolate(node.source, evalCtx);
-  if (!isPlainRecord(record)) return <p className={`${BOX} px-4 py-3 text-muted-foreground text-sm`}>No record</p>;
+  if (!isPlainRecord(record))
+    return <p className={`${BOX} appear-late px-4 py-3 text-muted-foreground text-sm`}>No record</p>;
   const vertical = node.layout === 'vertical';
   const allFields = () =>
     Object.keys(record)

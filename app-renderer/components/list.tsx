@@ -14,7 +14,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
   const items = listItems(readList(node.source, evalCtx), node.itemKey);
   if (items.length === 0) {
     return (
-      <p className="rounded-lg border border-border px-4 py-6 text-center text-muted-foreground text-sm">
+      <p className="appear-late rounded-lg border border-border px-4 py-6 text-center text-muted-foreground text-sm">
         {node.emptyText ?? t('noItems')}
       </p>
     );

@@ -56,8 +56,7 @@ function NotRunning({ app }: { readonly app: Exclude<LoadedApp, { kind: 'ready' 
   if (app.kind === 'loading') {
     return (
       <EmptyText>
-        {/* Apps are mostly there at once: the words would flash by. */}
-        <span className="transition-opacity delay-200 starting:opacity-0">{t('loading')}</span>
+        <span className="appear-late">{t('loading')}</span>
       </EmptyText>
     );
   }
