@@ -238,7 +238,7 @@ export const INVOICE_BOOK = {
             {
               type: 'Stat',
               label: text('Total', '合计', '合計'),
-              value: '€{{ state.draft.hours * state.draft.rate | number }}',
+              value: '€{{ (state.draft.hours ?? 0) * (state.draft.rate ?? 0) | number }}',
             },
             {
               type: 'Row',
