@@ -44,6 +44,8 @@ beforeAll(async () => {
 
   home = mkdtempSync(join(tmpdir(), 'browser-shell-'));
   vi.stubEnv('HOME', home);
+  // A desktop may name a language that was never installed on it.
+  vi.stubEnv('LC_ALL', 'de_XX.UTF-8');
   host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
   host.shell.registerScheme('kivo-asset');
   await host.shell.whenReady();

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -56,10 +56,13 @@ const preferences = {
   translate: { enabled: false },
 };
 
-/** Under a plain locale the browser finds no file whose name has other letters than English ones. */
+/**
+ * Under a plain locale the browser finds no file whose name has other letters than English ones. That is also what one
+ * gets whose name the system doesn't know.
+ */
 function environment(): NodeJS.ProcessEnv {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
-  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  return !stdout || stdout.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
 }
 
 /** Starts the browser without a window. It leaves by itself when this process is gone. */
