@@ -6,8 +6,12 @@ export default defineConfig({
     include: ['{src,app-renderer,rarezaz,test,scripts}/**/*.test.{ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
-    // Hosts under test stay out of the person's own session, where their keyring is.
-    env: { DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '' },
+    env: {
+      // Hosts under test stay out of the person's own session, where their keyring and their windows are.
+      ...{ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '', DISPLAY: '', WAYLAND_DISPLAY: '' },
+      // And they speak English, whatever the person speaks.
+      ...{ LC_ALL: 'C.UTF-8', LANGUAGE: '' },
+    },
     setupFiles: ['./test/patience.ts'],
     expect: { poll: { timeout: 15_000 } },
     testTimeout: 60_000,
