@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ActionList } from '#platform/dsl/actions.ts';
 import type { PageNode } from '#platform/dsl/app-spec.ts';
 import { type AppStage, openAppStage } from '#test/app-stage.ts';
+import { stopClock } from '#test/page.ts';
 
 let stage: AppStage;
 const calls: string[] = [];
@@ -102,14 +103,14 @@ test('an app without pages says so', async () => {
 
 test('the first actions know where and when they run, and the time passes', async () => {
   const start = Date.now();
-  const children = [{ type: 'Text' as const, content: `{{ now > ${start + 1500} ? "Time is up" : "" }}` }];
+  const children = [{ type: 'Text' as const, content: '{{ now }}' }];
   const onMount: ActionList = [
     { type: 'state.set', target: 'startedAt', value: '{{ now }}' },
     { type: 'state.set', target: 'zone', value: '{{ runtime.timezone }}' },
   ];
   await stage.show({ pages: { home: { type: 'Page', onMount, children } } });
-  expect(await stage.page.textContent('#root')).toBe('');
-  await expect.poll(shown).toBe('Time is up');
+  const times = new Set<unknown>();
+  await expect.poll(async () => times.add(await shown()).size).toBe(3);
   const { startedAt, zone } = await stage.state();
   expect(startedAt).toBeGreaterThanOrEqual(start);
   expect(zone).toBe(await stage.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone));
@@ -231,8 +232,11 @@ test('a first operation that takes its time says that the app is starting, where
   );
   const slot = () => stage.page.textContent('#app-boot-status-slot');
   slow = Promise.withResolvers();
+  await stopClock(stage.page);
   await stage.show({ pages: { home: page('home', call('slow')) } });
+  await expect.poll(() => calls).toEqual(['slow (mount)']);
   expect(await slot()).toBe('');
+  await stage.page.clock.resume();
   await expect.poll(slot).toBe('Starting the app…');
   slow.resolve();
   await expect.poll(slot).toBe('');

@@ -13,8 +13,8 @@ export interface TestPage {
 
 /**
  * Opens an empty page of the real browser in which `window.tested` holds the exports of a module, and beside them
- * React's `createElement` and `draw`, which draws a node in place of the one before. Stylesheets that the module imports
- * are in force.
+ * React's `createElement` and `draw`, which draws a node in place of the one before and is done when it returns.
+ * Stylesheets that the module imports are in force.
  */
 export async function openTestPage(module: string): Promise<TestPage> {
   const [script, browser] = await Promise.all([bundle(module), startBrowser()]);
@@ -23,6 +23,13 @@ export async function openTestPage(module: string): Promise<TestPage> {
   await page.goto(ORIGIN);
   await page.addScriptTag({ content: script });
   return { page, close: () => browser.close() };
+}
+
+/** Stops the page's clock until the test runs or resumes it, so that nothing happens there while the machine is slow. */
+export async function stopClock({ clock }: Page, time = Date.now()): Promise<void> {
+  await clock.install({ time });
+  // It runs until then, and can't be stopped at a time that has passed.
+  await clock.pauseAt(time + 60_000);
 }
 
 function startBrowser(): Promise<Browser> {
@@ -54,9 +61,10 @@ async function bundle(module: string): Promise<string> {
           id === entry
             ? `export * from ${JSON.stringify(module)};
                export { createElement } from 'react';
+               import { flushSync } from 'react-dom';
                import { createRoot } from 'react-dom/client';
                const root = createRoot(document.getElementById('root'));
-               export const draw = node => root.render(node);`
+               export const draw = node => flushSync(() => root.render(node));`
             : undefined,
       },
     ],

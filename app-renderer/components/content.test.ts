@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { type AppStage, openAppStage } from '#test/app-stage.ts';
+import { stopClock } from '#test/page.ts';
 
 let stage: AppStage;
 beforeAll(async () => {
   stage = await openAppStage();
-  stage.page.setDefaultTimeout(3000);
 });
 afterAll(() => stage.close());
 
@@ -154,8 +154,10 @@ test('a record shows its fields but not who wrote it', async () => {
 test('code is copied as it is shown', async () => {
   await stage.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await stage.showNodes([{ type: 'CodeBlock', content: 'key = {{ state.key }}', copyable: true }], { key: 7 });
+  await stopClock(stage.page);
   await root().getByRole('button', { name: 'Copy' }).click();
   await expect.poll(() => root().getByRole('button').textContent()).toBe('Copied');
   expect(await stage.page.evaluate(() => navigator.clipboard.readText())).toBe('key = 7');
+  await stage.page.clock.resume();
   await expect.poll(() => root().getByRole('button').textContent()).toBe('Copy');
 });

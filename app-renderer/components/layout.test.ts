@@ -13,7 +13,6 @@ beforeAll(async () => {
       await answer.promise;
     },
   });
-  stage.page.setDefaultTimeout(3000);
 });
 afterAll(() => stage.close());
 

@@ -6,7 +6,6 @@ import { type AppStage, openAppStage } from '#test/app-stage.ts';
 let stage: AppStage;
 beforeAll(async () => {
   stage = await openAppStage();
-  stage.page.setDefaultTimeout(3000);
 });
 afterAll(() => stage.close());
 

@@ -1,7 +1,7 @@
 import { createElement, type ReactNode } from 'react';
 import { renderToString } from 'react-dom/server';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openTestPage, type TestPage } from '#test/page.ts';
+import { openTestPage, stopClock, type TestPage } from '#test/page.ts';
 import type * as Fixture from '#test/runtime-page.tsx';
 import {
   useCanViewPage,
@@ -18,7 +18,7 @@ declare const tested: typeof Fixture & { draw(node: ReactNode): void; createElem
 let opened: TestPage;
 beforeAll(async () => {
   opened = await openTestPage(new URL('../../../../test/runtime-page.tsx', import.meta.url).pathname);
-  await opened.page.clock.install({ time: 1_000_000 });
+  await stopClock(opened.page, 1_000_000);
 });
 afterAll(() => opened.close());
 beforeEach(() => opened.page.evaluate(() => tested.draw(null)));
