@@ -8,8 +8,13 @@ import { within } from '#infra/within.ts';
 import { parseJson } from '#platform/dsl/records.ts';
 
 const SQLITE_BUSY = 5;
-/** How long a host that has the folder may take to listen, having only just started, or else to end. */
-const HAND_OVER_LIMIT_MS = 5000;
+/** A host that hangs takes the call and never answers it. */
+const ANSWER_LIMIT_MS = 5000;
+/**
+ * How long a host that has the folder may take to listen, having only just started, or else to end: its windows, its
+ * pages' last calls and its services have their time for that one after the other.
+ */
+const CHANGE_LIMIT_MS = 20_000;
 
 /**
  * Makes this process the one host of the folder, and hears the command lines of later starts. Resolves with the function
@@ -23,10 +28,9 @@ export async function takeSingleInstance(
 ): Promise<(() => void) | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
-  for (const start = Date.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
-    // A host that hangs takes the call and never answers it.
-    const isHandedOver = await within(HAND_OVER_LIMIT_MS, handOver(address, argv), false);
-    if (isHandedOver || Date.now() - start > HAND_OVER_LIMIT_MS) return undefined;
+  for (const start = performance.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
+    const isSettled = await within(ANSWER_LIMIT_MS, handOver(address, argv), true);
+    if (isSettled || performance.now() - start > CHANGE_LIMIT_MS) return undefined;
   }
   // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.
   if (process.platform !== 'win32') rmSync(address, { force: true });
