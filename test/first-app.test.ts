@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { INVOICE_BOOK } from './documents/invoice-book.ts';
 import { RunningHost } from './running-host.ts';
 import { CloudService } from './service/cloud-service.ts';
@@ -58,6 +59,13 @@ test("an app's sessions can be named, left and deleted, the open one too", async
   await button(launcher, 'Back').click();
 });
 
+/** What the host has kept of the app's newest session. */
+const savedState = () =>
+  launcher.evaluate(async () => {
+    const opened = await window.kivoRarezaz?.invoke('apps.open', { appId: 'invoice-book' });
+    return JSON.stringify((opened as OpenedApp).initialState);
+  });
+
 test('an app is used, its host is cut off, and all is there again', async () => {
   await button(launcher, 'Open Invoice book').click();
   const app = await host.window(APP);
@@ -79,7 +87,7 @@ test('an app is used, its host is cut off, and all is there again', async () => 
   await button(app, 'Customers').click();
   await app.getByLabel('Name').fill('Half a na');
   const session = sessionOf(app);
-  await new Promise(resolve => setTimeout(resolve, 3000));
+  await expect.poll(savedState).toContain('"Half a na"');
   await host.kill();
 
   await host.start('kivo://open/invoice-book');

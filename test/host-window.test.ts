@@ -64,8 +64,8 @@ test('a page shows and reads the files of apps, and saves them by a link', async
   expect(seen).toEqual([30, '<svg']);
   await vi.waitFor(() => expect(readdirSync(downloads)).toEqual(['mine.svg']));
   await run(`location.href = kivoRarezaz.assetUrl('app', 'logo.svg')`);
-  await vi.waitFor(() => expect(readdirSync(downloads)).toEqual(['logo.svg', 'mine.svg']));
-  expect(readFileSync(join(downloads, 'logo.svg'), 'utf8')).toContain('width="30"');
+  await vi.waitFor(() => expect(readFileSync(join(downloads, 'logo.svg'), 'utf8')).toContain('width="30"'));
+  expect(readdirSync(downloads)).toEqual(['logo.svg', 'mine.svg']);
   expect(await run('return location.origin')).toBe('https://kivo.localhost');
 });
 

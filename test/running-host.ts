@@ -4,7 +4,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
+import { browserProcesses } from './browser-processes.ts';
 
 const PROGRAM = join(import.meta.dirname, '../rarezaz/main/index.ts');
 
@@ -25,8 +26,6 @@ export class RunningHost {
       ...process.env,
       KIVO_BROWSER: browser,
       KIVO_RAREZAZ_DATA_DIR: join(this.#folder, 'data'),
-      DISPLAY: '',
-      WAYLAND_DISPLAY: '',
       ...env,
     };
   }
@@ -38,7 +37,11 @@ export class RunningHost {
       env: this.#env,
       stdio: ['ignore', 'ignore', 'inherit'],
     });
-    const port = await vi.waitFor(() => readFileSync(portFile, 'utf8').split('\n')[0], 15_000);
+    const port = await vi.waitFor(() => {
+      const [port] = readFileSync(portFile, 'utf8').split('\n');
+      if (!port) throw new Error('the browser has yet to write its port');
+      return port;
+    });
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 
@@ -49,7 +52,7 @@ export class RunningHost {
       const page = pages.find(page => route.test(new URL(page.url()).hash.slice(1) || '/'));
       if (!page) throw new Error(`no window shows ${route}, only ${pages.map(page => page.url())}`);
       return page;
-    }, 15_000);
+    });
   }
 
   /** Ends the host without giving it time for anything, as a power cut would. */
@@ -60,7 +63,9 @@ export class RunningHost {
 
   async remove(): Promise<void> {
     await this.kill();
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10 });
+    // What is left of the browser would make the folder anew.
+    await vi.waitFor(() => expect(browserProcesses(this.#folder)).toEqual([]));
+    rmSync(this.#folder, { recursive: true, force: true });
   }
 
   async #end(signal: NodeJS.Signals): Promise<void> {

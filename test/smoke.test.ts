@@ -12,7 +12,7 @@ const program = join(root, 'rarezaz', 'main', 'index.ts');
 test('the host passes its own check, in a real browser page', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-smoke-'));
   try {
-    const env = { ...process.env, KIVO_RAREZAZ_SMOKE: '1', KIVO_RAREZAZ_DATA_DIR: folder, DISPLAY: '' };
+    const env = { ...process.env, KIVO_RAREZAZ_SMOKE: '1', KIVO_RAREZAZ_DATA_DIR: folder };
     const host = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'inherit'] });
     const [output, [exitCode]] = await Promise.all([text(host.stdout), once(host, 'close')]);
     expect(output.match(/^(PASS|FAIL) .*/gm)).toEqual([

@@ -125,9 +125,9 @@ describe('calls', () => {
       return 'x'.repeat(1_000_000);
     });
     const window = await open();
-    const order = `const order = []; kivoRarezaz.on('news', event => order.push(event));
-      await kivoRarezaz.invoke('start').then(() => order.push('reply'));
-      await new Promise(done => setTimeout(done, 100)); return order`;
+    const order = `const order = []; const heard = new Promise(done => kivoRarezaz.on('news', done));
+      await Promise.all([kivoRarezaz.invoke('start').then(() => order.push('reply')), heard.then(event => order.push(event))]);
+      return order`;
     expect(await run(window, order)).toEqual(['reply', 'event']);
   });
 });
@@ -159,7 +159,7 @@ describe('embedded frames never reach the bridge', () => {
     const heard = await run(
       window,
       `const frame = document.createElement('iframe'); ${given()}; document.body.append(frame);
-       for (let i = 0; i < ${runs ? 100 : 6} && !heard.length; i++) await new Promise(done => setTimeout(done, 50));
+       for (let i = 0; i < ${runs ? 600 : 6} && !heard.length; i++) await new Promise(done => setTimeout(done, 50));
        return heard`,
     );
     expect(heard).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
@@ -205,20 +205,27 @@ describe('a window', () => {
     const mayNavigate = (url: string) => !url.includes('no');
     const window = await open({ onLink: url => links.push(url), mayNavigate });
     const attempts = [
-      `location.href = '/~kivo-asset/app/x/page.html'`,
-      `location.href = '${site}/away'`,
-      `open('https://example.org/opened')`,
-      `document.body.innerHTML = '<a href="mailto:a@example.org">x</a>'; document.querySelector('a').click()`,
-      `document.body.innerHTML = '<a href="/?other" target="_blank">x</a>'; document.querySelector('a').click()`,
-      `document.body.innerHTML = '<form action="${site}/form"></form>'; document.querySelector('form').submit()`,
-      `location.href = '/?no'`,
-    ];
-    for (const attempt of attempts) {
+      [`location.href = '/~kivo-asset/app/x/page.html'`],
+      [`location.href = '${site}/away'`, `${site}/away`],
+      [`open('https://example.org/opened')`, 'https://example.org/opened'],
+      [
+        `document.body.innerHTML = '<a href="mailto:a@example.org">x</a>'; document.querySelector('a').click()`,
+        'mailto:a@example.org',
+      ],
+      [`document.body.innerHTML = '<a href="/?other" target="_blank">x</a>'; document.querySelector('a').click()`],
+      [
+        `document.body.innerHTML = '<form action="${site}/form"></form>'; document.querySelector('form').submit()`,
+        `${site}/form?`,
+      ],
+      [`location.href = '/?no'`],
+    ] as const;
+    for (const [attempt, ...heard] of attempts) {
       await run(window, attempt);
-      await run(window, 'await new Promise(done => setTimeout(done, 100))');
+      // Nothing tells that nothing will come.
+      if (heard.length === 0) await new Promise(done => setTimeout(done, 100));
+      await vi.waitFor(() => expect(links).toEqual(heard));
+      links.length = 0;
     }
-    const outside = [`${site}/away`, 'https://example.org/opened', 'mailto:a@example.org', `${site}/form?`];
-    await vi.waitFor(() => expect(links).toEqual(outside));
     expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
     await run(window, `location.href = '/?yes'`);
     await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));

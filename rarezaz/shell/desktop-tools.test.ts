@@ -15,6 +15,7 @@ beforeEach(() => {
   for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CURRENT_DESKTOP']) vi.stubEnv(name, '');
 });
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true });
 });
@@ -31,6 +32,8 @@ test('links of a scheme open the program that was registered for it', async () =
 });
 
 test('what nothing can open is refused with the reason', async () => {
+  // However long it takes: after some seconds a program that still runs counts as one that opened something.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   await expect(openWithDesktop(join(home, 'nowhere'))).rejects.toThrow('nowhere');
 });
 

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { browserProcesses } from '#test/browser-processes.ts';
 
 const program = join(import.meta.dirname, '..', '..', 'test', 'shell', 'small-host.ts');
 
@@ -24,27 +25,13 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const host of hosts) host.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsers()).toEqual([]));
+  // However a host ended, its browser ends with it.
+  await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
   rmSync(join(folder, '..'), { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** The processes of this test's browser that are still alive. */
-function browsers(): number[] {
-  return readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name))
-    .map(Number)
-    .filter(pid => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}`);
-      } catch {
-        return false;
-      }
-    });
-}
-
 function start(...args: readonly string[]) {
-  const env = { ...process.env, DISPLAY: '' };
-  const host = spawn(process.execPath, [program, folder, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
   hosts.push(host);
   const told: unknown[] = [];
   createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));
@@ -88,22 +75,22 @@ test('a host that is asked to end closes its pages first, then runs its quit han
   host.kill('SIGTERM');
   expect(await exit).toBe(0);
   expect(told).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
-  expect(browsers()).toEqual([]);
 });
 
 test('no browser outlives a killed host, and the next host starts as ever', async () => {
   const { host, isOpen } = start();
   await isOpen();
-  expect(browsers().length).toBeGreaterThan(0);
+  expect(browserProcesses(folder).length).toBeGreaterThan(0);
   host.kill('SIGKILL');
-  await vi.waitFor(() => expect(browsers()).toEqual([]));
+  await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
   await start().isOpen();
 });
 
 test('a host whose browser dies says so and quits in order', async () => {
   const { told, exit, isOpen } = start();
   await isOpen();
-  process.kill(Math.min(...browsers()), 'SIGKILL');
+  const [browser] = browserProcesses(folder);
+  process.kill(browser as number, 'SIGKILL');
   expect(await exit).toBe(1);
   expect(told).toEqual([['open'], ['quitting'], ['quitting still']]);
 });

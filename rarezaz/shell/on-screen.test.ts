@@ -45,8 +45,8 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   const place = { x: 300, y: 200, width: 500, height: 400 };
   const second = shell.createWindow({ ...place, title: 'Second', minWidth: 450, minHeight: 100 });
   const sizeOfPage = '[innerWidth, innerHeight]';
-  expect(await first.page.executeScript(sizeOfPage)).toEqual([700, 500]);
-  expect(await second.page.executeScript(sizeOfPage)).toEqual([500, 400]);
+  await vi.waitFor(async () => expect(await first.page.executeScript(sizeOfPage)).toEqual([700, 500]));
+  await vi.waitFor(async () => expect(await second.page.executeScript(sizeOfPage)).toEqual([500, 400]));
   await vi.waitFor(() => expect(second.bounds).toEqual(place));
   await vi.waitFor(async () => expect(await nameOnDesktop(first)).toBe('Fürst'));
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
@@ -73,9 +73,10 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   await vi.waitFor(() => expect(second.bounds).toMatchObject({ x: 350, y: 200 }));
 
   const third = shell.createWindow({ title: 'Third', width: 500, height: 400 });
-  await third.page.executeScript('document.title');
-  await vi.waitFor(() => expect(third.bounds.x).toBeGreaterThan(350));
-  expect(third.bounds.y).toBeGreaterThan(200);
+  await vi.waitFor(() => {
+    expect(third.bounds.x).toBeGreaterThan(350);
+    expect(third.bounds.y).toBeGreaterThan(200);
+  });
 });
 
 test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {

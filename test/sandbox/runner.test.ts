@@ -150,7 +150,9 @@ test('memory that a body takes ends the runner, on the heap and beside it', asyn
   const executor = createRarezazOpExecutor(shell);
   const hoard = 'async () => { const all = []; for (;;) all.push(new Array(1e6).fill(0.5)); }';
   expect(await run(executor, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
-  const buffers = 'async () => { const all = []; for (;;) all.push(new Uint8Array(5e7).fill(1)); }';
+  // No more than the machine has, however late the host looks.
+  const buffers =
+    'async () => { const all = []; while (all.length < 12) all.push(new Uint8Array(5e7).fill(1)); for (;;); }';
   const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
   expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
 });

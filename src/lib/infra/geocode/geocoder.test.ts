@@ -113,8 +113,10 @@ test('requests keep their distance, whoever asks, and one that fails does not st
   const patient = geocoder(100);
   const starts: number[] = [];
   const send = fetch;
+  const clock = vi.spyOn(performance, 'now');
   vi.spyOn(globalThis, 'fetch').mockImplementation((...request) => {
-    starts.push(performance.now());
+    // As the geocoder read it: a busy machine may pause right after that.
+    starts.push(clock.mock.results.at(-1)?.value);
     return send(...request);
   });
   common.answer = [500, ''];

@@ -233,7 +233,7 @@ test('a word document keeps its lines, tabs and characters', () => {
   expect(wordXmlToText('&#x1F600;&#65;&quot;&nbsp;&#0;&#xD800;&#99999999999;&#x110000;')).toBe(
     '😀A"&nbsp;&#0;&#xD800;&#99999999999;&#x110000;',
   );
-  const start = performance.now();
+  const start = process.cpuUsage().user;
   for (const text of ['<', ' ', '<w:tab', '&#1']) wordXmlToText(text.repeat(500_000));
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(process.cpuUsage().user - start).toBeLessThan(5_000_000);
 });

@@ -1,0 +1,16 @@
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** The processes of browsers with a profile in that folder that are still alive, the browser itself first. */
+export function browserProcesses(folder: string): number[] {
+  const found: [isHelper: boolean, pid: number][] = [];
+  for (const name of readdirSync('/proc')) {
+    if (!/^\d+$/.test(name)) continue;
+    try {
+      const command = readFileSync(`/proc/${name}/cmdline`, 'utf8');
+      if (command.includes(`--user-data-dir=${folder}`)) found.push([command.includes('--type='), Number(name)]);
+    } catch {
+      // It has ended since.
+    }
+  }
+  return found.sort(([a], [b]) => Number(a) - Number(b)).map(([, pid]) => pid);
+}
