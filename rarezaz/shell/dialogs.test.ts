@@ -17,12 +17,15 @@ afterEach(() => {
 
 function answer(text: string, code = 0): void {
   const program = join(folder, 'zenity');
-  writeFileSync(program, `#!/bin/sh\nprintf '%s\\0' "$@" > "${folder}/asked"\nprintf '%s' '${text}'\nexit ${code}\n`);
+  const notes = `printf '%s\\0' "$@" > "${folder}/asked"\nlocale charmap > "${folder}/charmap"`;
+  writeFileSync(program, `#!/bin/sh\n${notes}\nprintf '%s' '${text}'\nexit ${code}\n`);
   chmodSync(program, 0o755);
 }
 const asked = (): string[] => readFileSync(join(folder, 'asked'), 'utf8').split('\0').slice(0, -1);
 
 test('several files, whatever their names hold', async () => {
+  // The program would tell every other letter as a question mark.
+  vi.stubEnv('LC_ALL', 'C');
   answer('/a/one\ntwo.txt\n/b/three.txt\n');
   const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
   expect(await showOpenDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
@@ -38,6 +41,7 @@ test('several files, whatever their names hold', async () => {
     '--modal',
     '--attach=77',
   ]);
+  expect(readFileSync(join(folder, 'charmap'), 'utf8')).toBe('UTF-8\n');
 });
 
 test('a dialog that is closed chooses nothing', async () => {

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from './desktop-shell.ts';
+import { utf8Environment } from './system.ts';
 
 type Dialog<Options> = Omit<Options, 'parent'>;
 
@@ -51,7 +52,7 @@ function show(args: readonly string[], parent?: number): Promise<string> {
   if (process.platform !== 'linux') return Promise.reject(new Error('This desktop has no dialogs yet'));
   const attached = parent === undefined ? [] : ['--modal', `--attach=${parent}`];
   return new Promise((resolve, reject) => {
-    const dialog = execFile('zenity', [...args, ...attached], (error, output) => {
+    const dialog = execFile('zenity', [...args, ...attached], { env: utf8Environment() }, (error, output) => {
       process.off('exit', close);
       // 1 stands for "closed" and for every button of one's own.
       if (error && error.code !== 1) {

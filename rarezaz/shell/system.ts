@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir, release } from 'node:os';
 import { join } from 'node:path';
@@ -59,6 +59,15 @@ export function systemLanguages(env: Environment = process.env): readonly string
     .map(name => name.replace(/[.@].*/, '').replace('_', '-'))
     .filter(tag => /^[a-z]{2,3}\b/i.test(tag));
   return tags.length > 0 ? [...new Set(tags)] : [Intl.DateTimeFormat().resolvedOptions().locale];
+}
+
+/**
+ * For programs that take or tell names of files: under a plain locale they lose all letters but English ones. That is also
+ * what one gets whose locale was never installed.
+ */
+export function utf8Environment(): NodeJS.ProcessEnv {
+  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  return !stdout || stdout.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
 }
 
 const darkModeQuestions: Readonly<Record<string, readonly [program: string, args: readonly string[], dark: RegExp]>> = {

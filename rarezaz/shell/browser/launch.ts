@@ -1,7 +1,8 @@
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
+import { utf8Environment } from '../system.ts';
 
 export interface BrowserProgram {
   readonly path: string;
@@ -56,15 +57,6 @@ const preferences = {
   translate: { enabled: false },
 };
 
-/**
- * Under a plain locale the browser finds no file whose name has other letters than English ones. That is also what one
- * gets whose name the system doesn't know.
- */
-function environment(): NodeJS.ProcessEnv {
-  const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
-  return !stdout || stdout.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
-}
-
 /** Starts the browser without a window. It leaves by itself when this process is gone. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   const file = join(program.profile, 'Default', 'Preferences');
@@ -73,7 +65,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
     writeFileSync(file, JSON.stringify(preferences));
   }
   return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
-    env: environment(),
+    env: utf8Environment(),
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // In a process group of its own: Ctrl+C in a terminal is for the host, which then closes the windows in order.
     detached: true,
