@@ -180,6 +180,10 @@ test('results and parameters without end never reach the host’s parser', async
   expect(refused).toEqual(
     ['parameters are', 'answer is'].map(what => ({ ok: false, error: `The ${what} too large.` })),
   );
+  // Many records and a long answer pass one after the other: what was done must not look failed.
+  const rows = 'async (params, ctx) => (await ctx.db.insert(Array(1.3e6).fill({}))).length';
+  const ids: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(6e7) }) };
+  expect(await run(executor, rows, { facade: ids })).toEqual({ ok: true, value: 6e7 });
   // Brackets inside texts are no depth.
   const harmless = `async () => '["\\\\'.repeat(5000)`;
   expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });

@@ -18,8 +18,8 @@ export function writeJson(value: unknown): Json | undefined {
  */
 export function readBounded(text: Json | undefined): unknown {
   if (text === undefined) return undefined;
-  const { depth, size } = measure(text);
-  if (isTooLong(text) || size > MOST_PARSED) throw new Error('The value is too large.');
+  const { depth, growth } = measure(text);
+  if (isTooLong(text) || text.length + growth > MOST_PARSED) throw new Error('The value is too large.');
   if (depth > MAX_DEPTH) throw new Error('The value is nested too deeply.');
   return JSON.parse(text);
 }
@@ -29,11 +29,11 @@ const COMMA = 44;
 const BACKSLASH = 92;
 
 /**
- * How deep a value is nested, and about how many bytes it takes when it is parsed. Small values take far more than their
- * text does: an empty record thirty times as much.
+ * How deep a value is nested, and about how many bytes more than its text it takes when it is parsed. An empty record
+ * takes thirty times as much.
  */
-export function measure(text: Json): { depth: number; size: number } {
-  let size = text.length;
+export function measure(text: Json): { depth: number; growth: number } {
+  let growth = 0;
   let depth = 0;
   let level = 0;
   let isInText = false;
@@ -42,13 +42,13 @@ export function measure(text: Json): { depth: number; size: number } {
     if (code === QUOTE) isInText = !isInText;
     else if (isInText) {
       if (code === BACKSLASH) at++;
-    } else if (code === COMMA) size += 20;
+    } else if (code === COMMA) growth += 20;
     else if (code === 91 || code === 123) {
-      size += 100;
+      growth += 100;
       if (++level > depth) depth = level;
     } else if (code === 93 || code === 125) level--;
   }
-  return { depth, size };
+  return { depth, growth };
 }
 
 /** The envelope of a run. Whatever the text turns out to be, an envelope comes out. */

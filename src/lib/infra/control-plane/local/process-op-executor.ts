@@ -186,8 +186,9 @@ export class ProcessOpExecutor implements OpExecutor {
     const run = this.#runs.get(id);
     if (!run) return;
     const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
-    const size = CALL_SIZE + method.length + (params === undefined ? 0 : measure(params).size);
-    if (!hold(child, size)) return answer(JSON.stringify(TOO_MUCH_HELD));
+    const size = CALL_SIZE + method.length + (params?.length ?? 0);
+    const growth = params === undefined ? 0 : measure(params).growth;
+    if (!hold(child, size + growth)) return answer(JSON.stringify(TOO_MUCH_HELD));
     // Each call begins in a turn of its own: the thousands that a body can make at once would keep the host's windows
     // waiting, and the clock that ends the run too.
     run.callsBegun = child.turn = nextTurnAfter(child.turn);
@@ -195,6 +196,7 @@ export class ProcessOpExecutor implements OpExecutor {
     if (this.#runs.get(id) !== run) return;
     const envelope = await answerCall(run.facade, method, params);
     if (child !== this.#child) return;
+    child.held -= growth;
     // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
     const beyond = Math.max(0, envelope.length - CALL_SIZE);
     const fits = hold(child, beyond);
