@@ -75,6 +75,19 @@ test.each(CHANGES)('$node.type over $from writes $to, and then tells its actions
   expect({ form, heard, found }).toEqual({ form: { x: to, other: 1 }, heard: to, found: to });
 });
 
+test.each(['TextInput', 'Textarea', 'RichTextEditor'])(
+  'in a %s one step takes back what was typed in one go',
+  async type => {
+    await stage.showNodes([{ type, label: 'X', bindTo: 'x' }], { x: 'Dear ' });
+    await root().getByLabel('X').click();
+    await stage.page.keyboard.press('End');
+    await stage.page.keyboard.type('Ann');
+    expect(await stage.state()).toEqual({ x: 'Dear Ann' });
+    await stage.page.keyboard.press('Control+z');
+    expect(await stage.state()).toEqual({ x: 'Dear ' });
+  },
+);
+
 test('the wheel scrolls the page, and leaves a number that has the focus as it is', async () => {
   const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
   await stage.showNodes([{ type: 'NumberInput', label: 'X', bindTo: 'x' }, ...lines], { x: 5 });
@@ -88,13 +101,15 @@ test('the wheel scrolls the page, and leaves a number that has the focus as it i
 
 test('without a place in the state an input only tells its actions', async () => {
   const free = { label: 'X', onChange };
-  await stage.showNodes([
-    { ...free, type: 'TextInput' },
-    { ...free, type: 'Switch', label: 'On' },
-  ]);
-  await root().getByLabel('X').pressSequentially('ab');
-  expect(await stage.state()).toEqual({ heard: 'b', found: undefined });
-  expect(await root().getByLabel('X').inputValue()).toBe('');
+  for (const type of ['TextInput', 'Textarea']) {
+    await stage.showNodes([
+      { ...free, type },
+      { ...free, type: 'Switch', label: 'On' },
+    ]);
+    await root().getByLabel('X').pressSequentially('ab');
+    expect(await stage.state()).toEqual({ heard: 'b', found: undefined });
+    expect(await root().getByLabel('X').inputValue()).toBe('');
+  }
   for (let i = 0; i < 2; i++) await root().getByRole('switch').click();
   expect((await stage.state()).heard).toBe(true);
 });

@@ -6,6 +6,7 @@ import { SmallTabs } from '../../small-tabs.tsx';
 import { markdownElements, markdownExtensions } from '../markdown-elements.tsx';
 import { LABEL_LOOK } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
+import { WritingArea } from './writing-area.tsx';
 
 const TOOLS: readonly { glyph: string; title: string; edit: (selected: Selected) => Edited }[] = [
   { glyph: 'B', title: 'Bold', edit: selected => wrapSelection(selected, '**') },
@@ -62,13 +63,13 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           <SmallTabs tabs={MODES} chosen={mode} onChoose={setMode} />
         </div>
         {mode === 'write' ? (
-          <textarea
-            ref={area}
+          <WritingArea
+            area={area}
             id={id}
             rows={rows}
-            value={text}
+            text={text}
             placeholder={placeholder}
-            onChange={event => change(event.target.value)}
+            onWrite={change}
             className="block w-full resize-y bg-transparent px-3 py-2 text-foreground text-sm -outline-offset-2 placeholder:text-muted-foreground"
           />
         ) : (

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '../../component-props.ts';
 import { FIELD_LOOK, Field } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
+import { WritingArea } from './writing-area.tsx';
 
 export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): ReactNode {
   const { rows = 4, placeholder } = props.node;
@@ -9,12 +10,12 @@ export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): Re
   return (
     <Field {...props}>
       {id => (
-        <textarea
+        <WritingArea
           id={id}
           rows={rows}
-          value={value}
+          text={value}
           placeholder={placeholder}
-          onChange={event => change(event.target.value)}
+          onWrite={change}
           className={`${FIELD_LOOK} block resize-y px-3 py-2 text-sm`}
         />
       )}
