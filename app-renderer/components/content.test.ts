@@ -87,6 +87,25 @@ test('a list draws its children for each item, and drops those of items that go'
   expect(await root().textContent()).toBe('No items');
 });
 
+test('an item whose condition hides it leaves no gap in its list', async () => {
+  await stage.page.setViewportSize({ width: 1300, height: 800 });
+  const child = { type: 'Text', content: '{{ this.value }}', showIf: 'this.value != "hidden"' };
+  const items = ['a', 'hidden', 'hidden', 'b'];
+  const tops = () =>
+    root()
+      .locator('.kivo-text')
+      .evaluateAll(
+        ([first, second]) => (second?.getBoundingClientRect().top ?? 0) - (first?.getBoundingClientRect().top ?? 0),
+      );
+  for (const [columns, distance] of [
+    [1, 36],
+    [2, 0],
+  ]) {
+    await stage.showNodes([{ type: 'List', source: '{{ state.items }}', columns, children: [child] }], { items });
+    expect(await tops()).toBe(distance);
+  }
+});
+
 test('data that come a moment later leave no time to read that there are none', async () => {
   const browser = await stage.page.context().newCDPSession(stage.page);
   await browser.send('Animation.enable');

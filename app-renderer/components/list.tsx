@@ -26,7 +26,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
       {items.map(({ key, value }) => {
         const itemCtx = { ...evalCtx, this: value };
         return (
-          <li key={key} className={`kivo-list-item ${item}`}>
+          <li key={key} className={`kivo-list-item not-has-[>:not(:empty)]:hidden ${item}`}>
             {drawChildren(
               node.children,
               child => renderChild(child, itemCtx),
