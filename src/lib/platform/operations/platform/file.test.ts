@@ -1,6 +1,7 @@
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { saveFile } from '#modules/apps/files/store.ts';
 import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
 import { runOperation } from '../operation.ts';
@@ -14,6 +15,7 @@ beforeEach(async () => {
   for (const id of ['app', 'other']) await addApp(id, 'ada');
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.unstubAllEnvs();
   data.close();
 });
@@ -224,6 +226,22 @@ test('a long text comes in windows, and only to its own app', async () => {
   expect(await window(300)).toEqual([0, false, 250]);
   await expect(window(0, 'other')).rejects.toMatchObject({ code: 'file_not_found' });
   await expect(run('parseExcel', { fileId: 'gone' })).rejects.toThrow('File not found: gone');
+});
+
+test('of many calls at once, one holds its file in memory', async () => {
+  const read = FsObjectStore.prototype.get;
+  let held = 0;
+  let most = 0;
+  vi.spyOn(FsObjectStore.prototype, 'get').mockImplementation(async function (this: FsObjectStore, path) {
+    most = Math.max(most, ++held);
+    const bytes = await read.call(this, path);
+    held--;
+    return bytes;
+  });
+  const file = { tenantId: 'ada', appId: 'app', name: 'a.txt', mimeType: 'text/plain', bytes: strToU8('a') };
+  const { id: fileId } = await saveFile(file);
+  await Promise.all(['parseExcel', 'extractText', 'extractText'].map(name => run(name, { fileId })));
+  expect([held, most]).toEqual([0, 1]);
 });
 
 test('a word document keeps its lines, tabs and characters', () => {

@@ -6,6 +6,7 @@ import { defineOperation } from '../operation.ts';
 import { AnyRecord } from './any-record.ts';
 import { readDocumentText } from './document-text.ts';
 import { readSpreadsheet } from './spreadsheet.ts';
+import { withWholeFile } from './whole-file.ts';
 
 const EXTRACT_DEFAULT_MAX_CHARS = 20_000;
 const EXTRACT_MAX_MAX_CHARS = 100_000;
@@ -33,9 +34,8 @@ export const fileParseExcel = defineOperation({
     totalRows: Position,
     warnings: z.array(z.string()),
   }),
-  async handler({ fileId, ...options }, { tenantId, appId }) {
-    return readSpreadsheet(await loadFileBytes({ tenantId, appId, fileId }), options);
-  },
+  handler: ({ fileId, ...options }, { tenantId, appId }) =>
+    withWholeFile(appId, async () => readSpreadsheet(await loadFileBytes({ tenantId, appId, fileId }), options)),
 });
 
 export const fileExtractText = defineOperation({
@@ -57,18 +57,19 @@ export const fileExtractText = defineOperation({
       pages: z.int().positive().nullable(),
     }),
   }),
-  async handler({ fileId, maxChars, offset }, { tenantId, appId }) {
-    const file = await loadFileBytes({ tenantId, appId, fileId }).catch(() => {
-      throw new ExpectedError('The referenced file was not found.', 'file_not_found');
-    });
-    const { name, mimeType, bytes } = file;
-    if (bytes.byteLength > EXTRACT_MAX_BYTES) {
-      const most = EXTRACT_MAX_BYTES / 1024 / 1024;
-      throw new ExpectedError(`'${name}' is too large to parse (max ${most} MB).`, 'file_too_large');
-    }
-    const { text: whole, format, pages } = await readDocumentText(file);
-    const text = whole.slice(offset, offset + maxChars);
-    const truncated = offset + text.length < whole.length;
-    return { text, totalChars: whole.length, truncated, meta: { name, mimeType, format, pages } };
-  },
+  handler: ({ fileId, maxChars, offset }, { tenantId, appId }) =>
+    withWholeFile(appId, async () => {
+      const file = await loadFileBytes({ tenantId, appId, fileId }).catch(() => {
+        throw new ExpectedError('The referenced file was not found.', 'file_not_found');
+      });
+      const { name, mimeType, bytes } = file;
+      if (bytes.byteLength > EXTRACT_MAX_BYTES) {
+        const most = EXTRACT_MAX_BYTES / 1024 / 1024;
+        throw new ExpectedError(`'${name}' is too large to parse (max ${most} MB).`, 'file_too_large');
+      }
+      const { text: whole, format, pages } = await readDocumentText(file);
+      const text = whole.slice(offset, offset + maxChars);
+      const truncated = offset + text.length < whole.length;
+      return { text, totalChars: whole.length, truncated, meta: { name, mimeType, format, pages } };
+    }),
 });

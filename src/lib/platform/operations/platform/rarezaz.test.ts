@@ -110,6 +110,20 @@ test('the gates refuse in order: no machine, no desktop app, no permission', asy
   );
 });
 
+test('of many reads at once, one holds its file in memory', async () => {
+  const read = machine.readFile.bind(machine);
+  let held = 0;
+  let most = 0;
+  machine.readFile = async (...file) => {
+    most = Math.max(most, ++held);
+    const content = await read(...file);
+    held--;
+    return content;
+  };
+  await Promise.all([1, 2, 3].map(() => call('fs.read', { path: inDocuments('note.txt') })));
+  expect([held, most]).toEqual([0, 1]);
+});
+
 test('files are read and written within the declared scopes', async () => {
   const path = inDocuments('note.txt');
   expect(await call('fs.read', { path: inDocuments('work/../note.txt'), maxBytes: 2 })).toEqual({

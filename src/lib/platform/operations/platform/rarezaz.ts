@@ -16,6 +16,7 @@ import { isProgram } from './program-files.ts';
 import { checkFsScope, type FsRoots, type Separator } from './rarezaz-fs-scope.ts';
 import { getRarezazHost, type RarezazHost } from './rarezaz-host.ts';
 import { resolveLinks } from './real-path.ts';
+import { withWholeFile } from './whole-file.ts';
 
 export const RAREZAZ_ONLY = 'rarezaz_only';
 export const RAREZAZ_PERMISSION_MISSING = 'rarezaz_permission_missing';
@@ -124,7 +125,8 @@ export const rarezazFsRead = defineOperation({
   async handler({ path: rawPath, encoding = 'utf8', maxBytes = DEFAULT_READ_BYTES }, context) {
     const gate = await requireRarezaz('platform.rarezaz.fs.read', context);
     const path = await fsGate(gate, context, 'read', rawPath);
-    return { path, ...(await gate.host.readFile(path, { encoding, maxBytes })), encoding };
+    const file = await withWholeFile(context.appId, () => gate.host.readFile(path, { encoding, maxBytes }));
+    return { path, ...file, encoding };
   },
 });
 
