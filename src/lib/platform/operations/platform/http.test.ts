@@ -64,6 +64,21 @@ async function useNetwork(network: NetworkPolicy, secretsRefs: string[] = []) {
   await db.insert(appVersions).values({ ...row, envSpecId: env.id, createdAt: new Date(0) });
 }
 
+test('an app that asks for everything at once is served little by little', async () => {
+  let open = 0;
+  let most = 0;
+  answer = (_, response) => {
+    most = Math.max(most, ++open);
+    setTimeout(() => {
+      open--;
+      response.end('x');
+    }, 50);
+  };
+  const calls = Array.from({ length: 50 }, () => call({ url: at('api.example.org') }));
+  for (const result of await Promise.all(calls)) expect(result).toMatchObject({ ok: true, body: 'x' });
+  expect(most).toBeLessThanOrEqual(20);
+});
+
 test.each([
   ...['localhost', 'LOCALHOST.', 'a.localhost', '127.1', '0x7f000001', '2130706433', '0.0.0.0', '10.1.2.3'],
   ...['169.254.169.254', '172.31.0.1', '192.168.1.1', '[::]', '[::1]', '[fd00::5]', '[fe80::1]', '[::ffff:10.0.0.1]'],

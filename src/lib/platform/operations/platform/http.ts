@@ -3,6 +3,7 @@
 import { lookup } from 'node:dns';
 import { z } from 'zod';
 import { netFetch } from '#infra/net-fetch.ts';
+import { fewAtATime } from '#infra/one-at-a-time.ts';
 import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
 import { defineOperation } from '../operation.ts';
 import { EMPTY_BODY, parseResponseBody, readLimitedText } from './http-body.ts';
@@ -13,6 +14,8 @@ const DEFAULT_TIMEOUT_MS = 10_000;
 const MAX_TIMEOUT_MS = 30_000;
 const DEFAULT_MAX_BYTES = 256 * 1024;
 const HARD_MAX_BYTES = 10 * 1024 * 1024;
+/** Of one app. Each may hold the largest answer until its time is up, and an app can ask for thousands at once. */
+const MOST_REQUESTS = 20;
 
 const SecretHeader = z.object({
   secretRef: z.string().regex(/^[A-Za-z][A-Za-z0-9_.-]{0,127}$/, {
@@ -69,31 +72,33 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
       applySecretHeaders(headers, request.secretHeaders, secretsRefs);
       const body = encodeBody(request, headers);
 
-      const limit = new AbortController();
-      const timer = setTimeout(() => limit.abort(), request.timeoutMs);
-      try {
-        const response = await fetch(url, {
-          method: request.method,
-          headers,
-          body,
-          signal: limit.signal,
-          lookup: guardedLookup(resolve),
-          onRedirect({ from, to, headers }) {
-            assertAllowedUrl(to);
-            assertNetworkAllows(to, network);
-            if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
-          },
-        });
-        // The body gets as much time again.
-        timer.refresh();
-        return await readResponse(response, request);
-      } catch (failure) {
-        const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
-        if (refusal) throw refusal;
-        return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
-      } finally {
-        clearTimeout(timer);
-      }
+      return fewAtATime(`http:${appId}`, MOST_REQUESTS, async () => {
+        const limit = new AbortController();
+        const timer = setTimeout(() => limit.abort(), request.timeoutMs);
+        try {
+          const response = await fetch(url, {
+            method: request.method,
+            headers,
+            body,
+            signal: limit.signal,
+            lookup: guardedLookup(resolve),
+            onRedirect({ from, to, headers }) {
+              assertAllowedUrl(to);
+              assertNetworkAllows(to, network);
+              if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
+            },
+          });
+          // The body gets as much time again.
+          timer.refresh();
+          return await readResponse(response, request);
+        } catch (failure) {
+          const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
+          if (refusal) throw refusal;
+          return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
+        } finally {
+          clearTimeout(timer);
+        }
+      });
     },
   });
 
