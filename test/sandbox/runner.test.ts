@@ -235,6 +235,26 @@ test.each([
   expect(most).toBeLessThan(2.2e8);
   executor.close();
   await looping;
+  // What the dead process has not taken holds nobody up.
+  const params = 'x'.repeat(6e7);
+  expect(await run(executor, 'async text => text.length', { params })).toEqual({ ok: true, value: 6e7 });
+});
+
+test('what an app’s ended runs still hold counts for it, and for no other app', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const served = vi.fn(() => new Promise<never>(() => {}));
+  const hoard = async (appId: string) => {
+    served.mockClear();
+    const body = `async (params, ctx) => { ctx.db.query('x'.repeat(6e7)); await ctx.db.query('x'.repeat(6e7)); }`;
+    const ended = run(executor, body, { appId, facade: { dispatch: served } });
+    const both = vi.waitFor(() => expect(served).toHaveBeenCalledTimes(2)).then(() => 'served');
+    const outcome = await Promise.race([ended, both]);
+    executor.close();
+    return outcome;
+  };
+  expect(await hoard('a')).toBe('served');
+  expect(await hoard('a')).toMatchObject({ ok: false, error: expect.stringMatching(/^Too many or too large/) });
+  expect(await hoard('b')).toBe('served');
 });
 
 test('calls that a body makes at once leave the host’s windows and timers their turns', async () => {

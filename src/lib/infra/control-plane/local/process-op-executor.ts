@@ -35,23 +35,12 @@ const CALL_SIZE = 20_000;
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
-  /**
-   * Bytes that the host holds for calls of bodies and for what the process has not taken in. An operation that calls
-   * itself, or one that never takes its answers, would fill the host's memory long before its time is up.
-   */
-  held: number;
   /** When the newest of its calls may begin. */
   turn: Promise<void> | undefined;
 }
 
-/** Whether there is room for so many more bytes, which are then taken. */
-function hold(child: Child, size: number): boolean {
-  if (child.held + size > MOST_PARSED) return false;
-  child.held += size;
-  return true;
-}
-
 interface Run {
+  readonly appId: string;
   readonly facade: OpFacade;
   started: boolean;
   /** When all calls that it has made have begun. */
@@ -64,6 +53,11 @@ interface Run {
 export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
   readonly #runs = new Map<string, Run>();
+  /**
+   * Bytes that the host holds for each app's calls, and for what the process has not taken in. An operation that calls
+   * itself, or one that never takes its answers, would fill the host's memory long before its time is up.
+   */
+  readonly #held = new Map<string, number>();
   #child: Child | undefined;
 
   constructor(options: ProcessOpExecutorOptions) {
@@ -95,8 +89,9 @@ export class ProcessOpExecutor implements OpExecutor {
     facade: OpFacade,
     signal: AbortSignal | undefined,
   ): Promise<OpEnvelope | undefined> {
-    const size = message.body.length + (message.params?.length ?? 0);
-    if (!hold(child, size)) return TOO_MUCH_HELD;
+    const { appId, body, params } = message;
+    const size = body.length + (params?.length ?? 0);
+    if (!this.#hold(appId, size)) return TOO_MUCH_HELD;
     const id = randomUUID();
     return new Promise(resolve => {
       const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
@@ -108,10 +103,8 @@ export class ProcessOpExecutor implements OpExecutor {
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
       };
-      this.#runs.set(id, { facade, started: false, callsBegun: undefined, finish });
-      void child.handle.postMessage({ t: 'run', id, ...message }).then(() => {
-        child.held -= size;
-      });
+      this.#runs.set(id, { appId, facade, started: false, callsBegun: undefined, finish });
+      void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(appId, size));
     });
   }
 
@@ -144,7 +137,7 @@ export class ProcessOpExecutor implements OpExecutor {
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const tooLate = () => reject(new Error('op runner child did not become ready'));
     const bootTimer = setTimeout(tooLate, this.#options.bootTimeoutMs);
-    const child: Child = { handle, ready, held: 0, turn: undefined };
+    const child: Child = { handle, ready, turn: undefined };
     handle.onMessage(message => {
       if (isMessage(message, 'ready')) {
         clearTimeout(bootTimer);
@@ -186,22 +179,40 @@ export class ProcessOpExecutor implements OpExecutor {
     const run = this.#runs.get(id);
     if (!run) return;
     const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
-    const size = CALL_SIZE + method.length + (params?.length ?? 0);
+    const { appId } = run;
     const growth = params === undefined ? 0 : measure(params).growth;
-    if (!hold(child, size + growth)) return answer(JSON.stringify(TOO_MUCH_HELD));
-    // Each call begins in a turn of its own: the thousands that a body can make at once would keep the host's windows
-    // waiting, and the clock that ends the run too.
-    run.callsBegun = child.turn = nextTurnAfter(child.turn);
-    await run.callsBegun;
-    if (this.#runs.get(id) !== run) return;
-    const envelope = await answerCall(run.facade, method, params);
-    if (child !== this.#child) return;
-    child.held -= growth;
-    // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
-    const beyond = Math.max(0, envelope.length - CALL_SIZE);
-    const fits = hold(child, beyond);
-    await answer(fits ? envelope : JSON.stringify(TOO_MUCH_HELD));
-    child.held -= fits ? size + beyond : size;
+    let held = CALL_SIZE + method.length + (params?.length ?? 0) + growth;
+    if (!this.#hold(appId, held)) return answer(JSON.stringify(TOO_MUCH_HELD));
+    try {
+      // Each call begins in a turn of its own: the thousands that a body can make at once would keep the host's windows
+      // waiting, and the clock that ends the run too.
+      run.callsBegun = child.turn = nextTurnAfter(child.turn);
+      await run.callsBegun;
+      if (this.#runs.get(id) !== run) return;
+      const envelope = await answerCall(run.facade, method, params);
+      if (child !== this.#child) return;
+      this.#release(appId, growth);
+      held -= growth;
+      // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
+      const beyond = Math.max(0, envelope.length - CALL_SIZE);
+      const fits = this.#hold(appId, beyond);
+      if (fits) held += beyond;
+      await answer(fits ? envelope : JSON.stringify(TOO_MUCH_HELD));
+    } finally {
+      this.#release(appId, held);
+    }
+  }
+
+  /** Whether there is room for so many more bytes of an app, which are then taken. */
+  #hold(appId: string, size: number): boolean {
+    const held = (this.#held.get(appId) ?? 0) + size;
+    if (held > MOST_PARSED) return false;
+    this.#held.set(appId, held);
+    return true;
+  }
+
+  #release(appId: string, size: number): void {
+    this.#held.set(appId, (this.#held.get(appId) ?? 0) - size);
   }
 
   /** The engine's own limit doesn't count buffers, which can fill the machine. */
