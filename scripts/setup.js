@@ -1,7 +1,17 @@
 // Brings a machine to the point where the project runs. Plain JavaScript for whatever Node the machine has (18 or later);
 // everything after it runs on the Node that the project brings as a package.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, copyFileSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -108,12 +118,26 @@ function newestChange(path) {
   return Math.max(stat.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
 }
 
+const pages = join(root, 'dist', 'pages');
+
+function pagesAreNew() {
+  const built = join(pages, 'index.html');
+  const sources = pageSources.map(name => join(root, name)).filter(existsSync);
+  return existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange));
+}
+
 /** Bundles the pages of the host's windows, unless that was done since they last changed. */
 export function buildPages(env) {
-  const built = join(root, 'dist', 'pages', 'index.html');
-  const sources = pageSources.map(name => join(root, name)).filter(existsSync);
-  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange))) return;
+  if (pagesAreNew()) return;
   console.log('Building the pages…');
-  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', '--logLevel', 'warn'], { env }))
+  // A start and a run of the tests may do so at the same moment, while a third one shows the pages.
+  const made = `${pages}-${process.pid}`;
+  const options = ['--logLevel', 'warn', '--outDir', made, '--emptyOutDir', '--bypass-lock'];
+  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', ...options], { env }))
     giveUp('The pages could not be built: see the message above.');
+  if (!pagesAreNew()) {
+    rmSync(pages, { recursive: true, force: true });
+    renameSync(made, pages);
+  }
+  rmSync(made, { recursive: true, force: true });
 }
