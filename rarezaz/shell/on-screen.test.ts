@@ -79,6 +79,19 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   });
 });
 
+test.skipIf(!hasScreen)('a window that filled the screen does so again after it was hidden', async () => {
+  const window = host.shell.createWindow({ title: 'Pages', width: 400, height: 300 });
+  await window.page.executeScript('document.title');
+  const session = await window.session;
+  const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } });
+  await vi.waitFor(() => expect(window.bounds.height).toBe(1000));
+  window.hide();
+  await vi.waitFor(() => expect(window.bounds.height).toBe(300));
+  window.show();
+  await vi.waitFor(() => expect(window.bounds.height).toBe(1000));
+});
+
 test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {
   const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 }).page;
   for (const page of [...host.shell.allWindows.map(window => window.page), open()]) {

@@ -125,6 +125,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Puts the window where it was asked for, which the browser does only for some. From then on changes are reported. */
   async place(asked: Place): Promise<void> {
     this.#frame = await this.#host.claimFrame();
+    // The desktop goes on moving the window while the bounds are read.
+    if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
     this.#frame?.limit(this.options);
     await this.#readBounds();
     if (Object.entries(asked).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
@@ -132,7 +134,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       await this.#readBounds();
     }
     this.isPlaced = true;
-    if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
   }
 
   show(): void {

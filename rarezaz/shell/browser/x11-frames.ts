@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import x11 from 'x11';
+import { oneAtATime } from '#infra/one-at-a-time.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
 /** A window as the X server and its window manager know it: they can do what the browser can't. */
@@ -17,6 +18,8 @@ export interface X11Frame {
 type Display = Parameters<Parameters<typeof x11.createClient>[0]>[1];
 
 const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+/** The type of properties that hold names. */
+const ATOM = 4;
 const CLAIM_LIMIT_MS = 2000;
 
 export class X11Frames {
@@ -78,16 +81,24 @@ export class X11Frames {
   #frame(id: number): X11Frame {
     const client = this.#client;
     client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
+    // The window manager forgets of a hidden window that it filled the screen.
+    let state: readonly number[] = [];
+    const hide = async (): Promise<void> => {
+      state = await this.#numbers(id, await this.#atom('_NET_WM_STATE'));
+      client.UnmapWindow(id);
+      // Without it the window manager takes the window for minimized.
+      const event = { name: 'UnmapNotify', event: this.#root, wid: id };
+      client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
+    };
+    const show = async (): Promise<void> => {
+      client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
+      client.MapWindow(id);
+    };
     const frame: X11Frame = {
       id,
       onChange: () => {},
-      hide: () => {
-        client.UnmapWindow(id);
-        // Without it the window manager takes the window for minimized.
-        const event = { name: 'UnmapNotify', event: this.#root, wid: id };
-        client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
-      },
-      show: () => client.MapWindow(id),
+      hide: () => void oneAtATime(`frame ${id}`, hide).catch(() => {}),
+      show: () => void oneAtATime(`frame ${id}`, show).catch(() => {}),
       limit: options => void this.#limit(id, options).catch(() => {}),
     };
     this.#frames.set(id, frame);
