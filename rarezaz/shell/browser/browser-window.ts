@@ -1,3 +1,4 @@
+import { oneAtATime } from '#infra/one-at-a-time.ts';
 import type { BridgeSettings } from '#rarezaz/bridge/page-bridge.ts';
 import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
 import type {
@@ -139,7 +140,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   show(): void {
     if (this.isVisible) return;
     this.isVisible = true;
-    if (this.#frame) this.#frame.show();
+    const frame = this.#frame;
+    if (frame) void this.#inTurn(() => frame.show());
     else this.#setState('normal');
   }
 
@@ -147,12 +149,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   hide(): void {
     if (!this.isVisible) return;
     this.isVisible = false;
-    if (this.#frame) this.#frame.hide();
+    const frame = this.#frame;
+    if (frame) void this.#inTurn(() => frame.hide());
     else this.#setState('minimized');
   }
 
   focus(): void {
-    void this.session.then(session => session.tell('Page.bringToFront'));
+    void this.#inTurn(async () => (await this.session).tell('Page.bringToFront'));
   }
 
   restore(): void {
@@ -256,9 +259,20 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     }
   }
 
-  async #setBounds(bounds: Partial<FrameBounds>): Promise<void> {
-    await this.session;
-    await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds }).catch(() => {});
+  #setBounds(bounds: Partial<FrameBounds>): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.session;
+      await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
+    });
+  }
+
+  /**
+   * The browser and the desktop hear of commands in ways of their own: what is not on the screen yet takes no focus. So each
+   * waits for the one before.
+   */
+  #inTurn(command: () => Promise<void>): Promise<void> {
+    // The window may go away at any moment.
+    return oneAtATime(`window ${this.id}`, command).catch(() => {});
   }
 
   #setState(windowState: FrameBounds['windowState']): void {

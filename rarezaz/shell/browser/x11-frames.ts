@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import x11 from 'x11';
-import { oneAtATime } from '#infra/one-at-a-time.ts';
+import { within } from '#infra/within.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
 /** A window as the X server and its window manager know it: they can do what the browser can't. */
@@ -9,8 +9,9 @@ export interface X11Frame {
   readonly id: number;
   /** The window was moved, resized, shown or hidden. */
   onChange: () => void;
-  hide(): void;
-  show(): void;
+  hide(): Promise<void>;
+  /** Resolves once the window manager has put the window on the screen. */
+  show(): Promise<void>;
   /** Holds the person to the sizes and buttons that the window's options allow. */
   limit(options: WindowOptions): void;
 }
@@ -20,13 +21,16 @@ type Display = Parameters<Parameters<typeof x11.createClient>[0]>[1];
 const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 /** The type of properties that hold names. */
 const ATOM = 4;
-const CLAIM_LIMIT_MS = 2000;
+/** How long a window manager may take. */
+const PATIENCE_MS = 2000;
 
 export class X11Frames {
   readonly #client: Display['client'];
   readonly #root: number;
   readonly #atom: (name: string) => Promise<number>;
   readonly #frames = new Map<number, X11Frame>();
+  /** What waits until a window is on the screen. */
+  readonly #appearing = new Map<number, () => void>();
 
   private constructor({ client, screen }: Display) {
     this.#client = client;
@@ -35,6 +39,7 @@ export class X11Frames {
     // Windows go away while requests about them are on their way.
     client.on('error', () => {});
     client.on('event', ({ name, wid }) => {
+      if (name === 'MapNotify') this.#appearing.get(wid)?.();
       if (name === 'DestroyNotify') this.#frames.delete(wid);
       else if (/^(Configure|Map|Unmap)/.test(name)) this.#frames.get(wid)?.onChange();
     });
@@ -58,7 +63,7 @@ export class X11Frames {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
     const dialogOf = await this.#atom('WM_TRANSIENT_FOR');
-    for (const start = performance.now(); performance.now() - start < CLAIM_LIMIT_MS; await delay(15)) {
+    for (const start = performance.now(); performance.now() - start < PATIENCE_MS; await delay(15)) {
       for (const id of await this.#numbers(this.#root, list)) {
         if (this.#frames.has(id) || (await this.#numbers(id, owner))[0] !== processId) continue;
         if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id);
@@ -83,22 +88,25 @@ export class X11Frames {
     client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
     // The window manager forgets of a hidden window that it filled the screen.
     let state: readonly number[] = [];
-    const hide = async (): Promise<void> => {
-      state = await this.#numbers(id, await this.#atom('_NET_WM_STATE'));
-      client.UnmapWindow(id);
-      // Without it the window manager takes the window for minimized.
-      const event = { name: 'UnmapNotify', event: this.#root, wid: id };
-      client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
-    };
-    const show = async (): Promise<void> => {
-      client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
-      client.MapWindow(id);
-    };
     const frame: X11Frame = {
       id,
       onChange: () => {},
-      hide: () => void oneAtATime(`frame ${id}`, hide).catch(() => {}),
-      show: () => void oneAtATime(`frame ${id}`, show).catch(() => {}),
+      hide: async () => {
+        const isMinimized = await this.#atom('_NET_WM_STATE_HIDDEN');
+        state = (await this.#numbers(id, await this.#atom('_NET_WM_STATE'))).filter(each => each !== isMinimized);
+        client.UnmapWindow(id);
+        // Without it the window manager takes the window for minimized.
+        const event = { name: 'UnmapNotify', event: this.#root, wid: id };
+        client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
+      },
+      show: async () => {
+        client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
+        const { promise: hasAppeared, resolve } = Promise.withResolvers<void>();
+        this.#appearing.set(id, resolve);
+        client.MapWindow(id);
+        await within(PATIENCE_MS, hasAppeared, undefined);
+        this.#appearing.delete(id);
+      },
       limit: options => void this.#limit(id, options).catch(() => {}),
     };
     this.#frames.set(id, frame);
