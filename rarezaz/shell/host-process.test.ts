@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, openSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -83,6 +83,12 @@ test('no browser outlives a killed host, and the next host starts as ever', asyn
   expect(browserProcesses(folder).length).toBeGreaterThan(0);
   host.kill('SIGKILL');
   await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
+  await start().isOpen();
+});
+
+test('a browser that a crash cut off is no obstacle once the machine has another name', async () => {
+  mkdirSync(join(folder, 'user-data', 'browser'), { recursive: true });
+  symlinkSync('earlier-name-1234', join(folder, 'user-data', 'browser', 'SingletonLock'));
   await start().isOpen();
 });
 

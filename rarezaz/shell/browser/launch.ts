@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { utf8Environment } from '../system.ts';
 
@@ -57,8 +58,22 @@ const preferences = {
   translate: { enabled: false },
 };
 
+/**
+ * A browser that a crash cut off leaves a lock with the machine's name. Under another name the next one would take it for
+ * that of a second machine and never start. But only one host uses the profile, and that is this one.
+ */
+function clearForeignLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock');
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
+  }
+}
+
 /** Starts the browser without a window. It leaves by itself when this process is gone. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
+  clearForeignLock(program.profile);
   const file = join(program.profile, 'Default', 'Preferences');
   if (!existsSync(file)) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
