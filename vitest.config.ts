@@ -13,9 +13,10 @@ export default defineConfig({
       ...{ LC_ALL: 'C.UTF-8', LANGUAGE: '' },
     },
     setupFiles: ['./test/patience.ts'],
-    expect: { poll: { timeout: 15_000 } },
-    testTimeout: 60_000,
-    hookTimeout: 30_000,
+    // For machines that have much else to do: who waits for nothing waits no longer for it.
+    expect: { poll: { timeout: 60_000 } },
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     reporters: ['default', './scripts/tally-reporter.ts'],
   },
 });

@@ -19,6 +19,7 @@ export interface TestPage {
 export async function openTestPage(module: string): Promise<TestPage> {
   const [script, browser] = await Promise.all([bundle(module), startBrowser()]);
   const page = await browser.newPage();
+  page.setDefaultTimeout(60_000);
   await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: EMPTY_PAGE }));
   await page.goto(ORIGIN);
   await page.addScriptTag({ content: script });

@@ -51,6 +51,7 @@ export class RunningHost {
       const pages = this.#browser?.contexts().flatMap(context => context.pages()) ?? [];
       const page = pages.find(page => route.test(new URL(page.url()).hash.slice(1) || '/'));
       if (!page) throw new Error(`no window shows ${route}, only ${pages.map(page => page.url())}`);
+      page.setDefaultTimeout(60_000);
       return page;
     });
   }

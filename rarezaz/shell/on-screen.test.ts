@@ -82,6 +82,7 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
 test.skipIf(!hasScreen)('a window that filled the screen does so again after it was hidden', async () => {
   const window = host.shell.createWindow({ title: 'Pages', width: 400, height: 300 });
   await window.page.executeScript('document.title');
+  await vi.waitFor(() => expect(window.isPlaced).toBe(true));
   const session = await window.session;
   const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget');
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } });
