@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import x11 from 'x11';
@@ -91,6 +94,26 @@ test.skipIf(!hasScreen)('a window that filled the screen does so again after it 
   await vi.waitFor(() => expect(window.bounds.height).toBe(300));
   window.show();
   await vi.waitFor(() => expect(window.bounds.height).toBe(1000));
+});
+
+test.skipIf(!hasScreen)('a window of one size has that size on a screen with fine pixels too', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
+  const browser = join(folder, 'browser');
+  const program = `exec '${process.env.KIVO_BROWSER ?? 'chromium'}' --force-device-scale-factor=2 "$@"`;
+  writeFileSync(browser, `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+  const fine = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false, browser });
+  try {
+    await fine.shell.whenReady();
+    const window = fine.shell.createWindow({ title: 'Pages', width: 400, height: 300, resizable: false });
+    await window.page.executeScript('document.title');
+    await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+    // The desktop takes a moment to hold a window to its limits.
+    await new Promise(done => setTimeout(done, 500));
+    expect(await window.page.executeScript('[devicePixelRatio, innerWidth, innerHeight]')).toEqual([2, 400, 300]);
+  } finally {
+    await fine.close();
+    rmSync(folder, { recursive: true });
+  }
 });
 
 test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {

@@ -116,7 +116,10 @@ export class Browser implements WindowHost {
 
   async claimFrame(): Promise<X11Frame | undefined> {
     const { pid } = this.#process;
-    return pid === undefined ? undefined : (await this.#frames)?.claim(pid);
+    const frames = await this.#frames;
+    if (!frames || pid === undefined) return undefined;
+    const [screen] = await this.#screens().catch(() => []);
+    return frames.claim(pid, screen?.devicePixelRatio ?? 1);
   }
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
@@ -124,6 +127,10 @@ export class Browser implements WindowHost {
   }
 
   async screens(): Promise<readonly Bounds[]> {
+    return (await this.#screens()).map(({ left: x, top: y, width, height }) => ({ x, y, width, height }));
+  }
+
+  async #screens(): Promise<readonly ScreenInfo[]> {
     const { sessionId } = await this.send<{ sessionId: string }>('Target.attachToBrowserTarget', {});
     const { screenInfos } = await this.#connection.send<{ screenInfos: ScreenInfo[] }>(
       'Emulation.getScreenInfos',
@@ -131,7 +138,7 @@ export class Browser implements WindowHost {
       sessionId,
     );
     void this.send('Target.detachFromTarget', { sessionId }).catch(() => {});
-    return screenInfos.map(({ left: x, top: y, width, height }) => ({ x, y, width, height }));
+    return screenInfos;
   }
 
   open(options: WindowOptions): BrowserWindow {

@@ -40,6 +40,7 @@ export interface ScreenInfo {
   readonly top: number;
   readonly width: number;
   readonly height: number;
+  readonly devicePixelRatio: number;
 }
 
 export interface RemoteValue {

@@ -58,15 +58,15 @@ export class X11Frames {
     return undefined;
   }
 
-  /** The one window of that process that no one has claimed yet. */
-  async claim(processId: number): Promise<X11Frame | undefined> {
+  /** The one window of that process that no one has claimed yet. Its options count in units of `pixelRatio` pixels. */
+  async claim(processId: number, pixelRatio: number): Promise<X11Frame | undefined> {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
     const dialogOf = await this.#atom('WM_TRANSIENT_FOR');
     for (const start = performance.now(); performance.now() - start < PATIENCE_MS; await delay(15)) {
       for (const id of await this.#numbers(this.#root, list)) {
         if (this.#frames.has(id) || (await this.#numbers(id, owner))[0] !== processId) continue;
-        if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id);
+        if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id, pixelRatio);
       }
     }
     return undefined;
@@ -83,7 +83,7 @@ export class X11Frames {
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
 
-  #frame(id: number): X11Frame {
+  #frame(id: number, pixelRatio: number): X11Frame {
     const client = this.#client;
     client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
     // The window manager forgets of a hidden window that it filled the screen.
@@ -107,13 +107,13 @@ export class X11Frames {
         await within(PATIENCE_MS, hasAppeared, undefined);
         this.#appearing.delete(id);
       },
-      limit: options => void this.#limit(id, options).catch(() => {}),
+      limit: options => void this.#limit(id, options, pixelRatio).catch(() => {}),
     };
     this.#frames.set(id, frame);
     return frame;
   }
 
-  async #limit(id: number, options: WindowOptions): Promise<void> {
+  async #limit(id: number, options: WindowOptions, pixelRatio: number): Promise<void> {
     const { width, height, resizable = true, minimizable = true, maximizable = true } = options;
     const { minWidth = 0, minHeight = 0 } = options;
     const [hints, hintsType, motif] = await Promise.all(
@@ -126,8 +126,10 @@ export class X11Frames {
     const [PLACED, MIN, MAX] = [1, 16, 32];
     // Without the first, the window manager gives a window a new place whenever it is shown again.
     sizes[0] = (sizes[0] ?? 0) | PLACED | MIN | (resizable ? 0 : MAX);
-    [sizes[5], sizes[6]] = resizable ? [minWidth, minHeight] : [width, height];
-    if (!resizable) [sizes[7], sizes[8]] = [width, height];
+    const inPixels = (length: number): number => Math.round(length * pixelRatio);
+    const least = [inPixels(resizable ? minWidth : width), inPixels(resizable ? minHeight : height)] as const;
+    [sizes[5], sizes[6]] = least;
+    if (!resizable) [sizes[7], sizes[8]] = least;
     this.#client.ChangeProperty(
       0,
       id,
