@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
@@ -60,7 +60,7 @@ interface Program {
 /** Makes the program the desktop's handler of a scheme. Resolves with whether the desktop took it. */
 export async function registerSchemeHandler(scheme: string, { appName, execPath, icon }: Program): Promise<boolean> {
   if (process.platform !== 'linux') return false;
-  const data = process.env.XDG_DATA_HOME || join(process.env.HOME ?? '', '.local', 'share');
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
   // The plainest of the programs that read this line don't know quotes.
   const isPlain = /^[\w/.+-]+$/.test(execPath);
