@@ -16,8 +16,14 @@ async function writeAndKill(folder: string): Promise<string[]> {
   let output = '';
   child.stdout.on('data', text => (output += text));
   const closed = once(child, 'close');
-  await Promise.race([once(child.stdout, 'data'), closed]);
-  await sleep(Math.random() * 200);
+  // The writer's own pace tells when: on a slow machine it would otherwise never come to its files.
+  const enough = Math.ceil(Math.random() * 20);
+  const start = performance.now();
+  for (let written = 0; written < enough; written = output.split('\n').length - 1) {
+    await Promise.race([once(child.stdout, 'data'), closed]);
+    if (child.exitCode !== null) break;
+  }
+  await sleep((Math.random() * (performance.now() - start)) / enough);
   child.kill('SIGKILL');
   const [, signal] = await closed;
   expect(signal).toBe('SIGKILL');
