@@ -72,37 +72,45 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
       applySecretHeaders(headers, request.secretHeaders, secretsRefs);
       const body = encodeBody(request, headers);
 
-      return fewAtATime(`http:${appId}`, MOST_REQUESTS, async () => {
-        const limit = new AbortController();
-        const timer = setTimeout(() => limit.abort(), request.timeoutMs);
-        try {
-          const response = await fetch(url, {
-            method: request.method,
-            headers,
-            body,
-            signal: limit.signal,
-            lookup: guardedLookup(resolve),
-            onRedirect({ from, to, headers }) {
-              assertAllowedUrl(to);
-              assertNetworkAllows(to, network);
-              if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
-            },
-          });
-          // The body gets as much time again.
-          timer.refresh();
-          return await readResponse(response, request);
-        } catch (failure) {
-          const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
-          if (refusal) throw refusal;
-          return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
-        } finally {
-          clearTimeout(timer);
-        }
-      });
+      const send = (signal: AbortSignal) =>
+        fetch(url, {
+          method: request.method,
+          headers,
+          body,
+          signal,
+          lookup: guardedLookup(resolve),
+          onRedirect({ from, to, headers }) {
+            assertAllowedUrl(to);
+            assertNetworkAllows(to, network);
+            if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
+          },
+        });
+      return fewAtATime(`http:${appId}`, MOST_REQUESTS, () => exchange(url, request, send));
     },
   });
 
 export const httpRequest = createHttpRequest();
+
+async function exchange(
+  url: URL,
+  request: z.infer<typeof HttpRequest>,
+  send: (signal: AbortSignal) => Promise<Response>,
+): Promise<HttpResult> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), request.timeoutMs);
+  try {
+    const response = await send(limit.signal);
+    // The body gets as much time again.
+    timer.refresh();
+    return await readResponse(response, request);
+  } catch (failure) {
+    const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
+    if (refusal) throw refusal;
+    return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
+  } finally {
+    clearTimeout(timer);
+  }
+}
 
 function buildUrl(text: string, query: z.infer<typeof HttpRequest>['query']): URL {
   const url = URL.parse(text);
