@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { browserProcesses } from './browser-processes.ts';
+import { browserWith } from './shell/browser-with.ts';
 
 const PROGRAM = join(import.meta.dirname, '../rarezaz/main/index.ts');
 
@@ -18,13 +19,10 @@ export class RunningHost {
   #browser: Browser | undefined;
 
   constructor(env: NodeJS.ProcessEnv = {}) {
-    const browser = join(this.#folder, 'browser.sh');
-    const program = process.env.KIVO_BROWSER ?? 'chromium';
-    // A second way into the browser, beside the host's own.
-    writeFileSync(browser, `#!/bin/sh\nexec '${program}' --remote-debugging-port=0 "$@"\n`, { mode: 0o755 });
     this.#env = {
       ...process.env,
-      KIVO_BROWSER: browser,
+      // A second way into the browser, beside the host's own.
+      KIVO_BROWSER: browserWith('--remote-debugging-port=0', this.#folder),
       KIVO_RAREZAZ_DATA_DIR: join(this.#folder, 'data'),
       ...env,
     };

@@ -1,8 +1,9 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { browserWith } from '#test/shell/browser-with.ts';
 import { headlessShell } from '#test/shell/headless-shell.ts';
 
 interface NetworkEvent {
@@ -17,10 +18,7 @@ interface NetworkLog {
 test('no request leaves the machine that nobody asked for', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-traffic-'));
   const log = join(folder, 'log.json');
-  const browser = join(folder, 'browser');
-  writeFileSync(browser, `#!/bin/sh\nexec "${process.env.KIVO_BROWSER ?? 'chromium'}" "--log-net-log=${log}" "$@"\n`);
-  chmodSync(browser, 0o755);
-
+  const browser = browserWith(`--log-net-log=${log}`, folder);
   const host = headlessShell({ 'index.html': '<input type="password"><p lang="fr">Bonjour le monde</p>' }, { browser });
   await host.shell.whenReady();
   const { page } = host.shell.createWindow({ title: 'Quiet', width: 400, height: 300 });

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import x11 from 'x11';
 import { isInstalled } from '#test/is-installed.ts';
+import { browserWith } from '#test/shell/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/shell/headless-shell.ts';
 import { type Display, openVirtualDisplay } from '#test/shell/virtual-display.ts';
 import type { BrowserWindow } from './browser/browser-window.ts';
@@ -98,9 +99,7 @@ test.skipIf(!hasScreen)('a window that filled the screen does so again after it 
 
 test.skipIf(!hasScreen)('a window of one size has that size on a screen with fine pixels too', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
-  const browser = join(folder, 'browser');
-  const program = `exec '${process.env.KIVO_BROWSER ?? 'chromium'}' --force-device-scale-factor=2 "$@"`;
-  writeFileSync(browser, `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+  const browser = browserWith('--force-device-scale-factor=2', folder);
   const fine = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false, browser });
   try {
     await fine.shell.whenReady();

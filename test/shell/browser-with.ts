@@ -1,0 +1,10 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** Makes a program in the folder that starts the usual browser with one more switch. */
+export function browserWith(option: string, folder: string): string {
+  const path = join(folder, 'browser.sh');
+  const program = process.env.KIVO_BROWSER ?? 'chromium';
+  writeFileSync(path, `#!/bin/sh\nexec '${program}' '${option}' "$@"\n`, { mode: 0o755 });
+  return path;
+}
