@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     globalSetup: './scripts/build-test-pages.js',
-    include: ['{src,app-renderer,rarezaz,test,scripts}/**/*.test.{ts,tsx}'],
+    include: ['{src,app-renderer,rarezaz,test,scripts,demo-service}/**/*.test.{ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
     env: {
@@ -12,7 +12,7 @@ export default defineConfig({
       // And they speak English, whatever the person speaks.
       ...{ LC_ALL: 'C.UTF-8', LANGUAGE: '' },
     },
-    setupFiles: ['./test/patience.ts'],
+    setupFiles: ['./test/support/setup.ts'],
     // For machines that have much else to do: who waits for nothing waits no longer for it.
     expect: { poll: { timeout: 60_000 } },
     testTimeout: 300_000,

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { ActionList } from '#platform/dsl/actions.ts';
-import type { PageNode } from '#platform/dsl/app-spec.ts';
-import { type AppStage, openAppStage } from '#test/app-stage.ts';
-import { stopClock } from '#test/page.ts';
+import type { PageNode } from '#platform/dsl/document/app-spec.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+import { stopClock } from '#test/support/pages/page.ts';
 
 let stage: AppStage;
 const calls: string[] = [];

@@ -1,36 +1,36 @@
 import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
-import { browserRuntimeTransport } from '#platform/runtime/browser-transport.ts';
-import type { Navigate } from '#platform/runtime/navigator.ts';
-import { PendingInvokeResumer } from '#platform/runtime/pending-invoke-resumer.tsx';
-import { createQueryManager } from '#platform/runtime/query-manager.ts';
+import type { Navigate } from '#platform/runtime/actions/navigator.ts';
+import { createQueryManager } from '#platform/runtime/queries/query-manager.ts';
+import { PendingInvokeResumer } from '#platform/runtime/react/pending-invoke-resumer.tsx';
 import {
   type HostChrome,
   type PageViewer,
   useRuntimeStore,
   useRuntimeStoreApi,
   useViewer,
-} from '#platform/runtime/runtime-hooks.ts';
-import { captureTimeZone, RuntimeProvider } from '#platform/runtime/runtime-provider.tsx';
-import type { RuntimeMode } from '#platform/runtime/scheduler.ts';
-import { type Activity, type AgentMessage, createRuntimeStore } from '#platform/runtime/store.ts';
-import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/runtime/transport.ts';
-import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
+} from '#platform/runtime/react/runtime-hooks.ts';
+import { captureTimeZone, RuntimeProvider } from '#platform/runtime/react/runtime-provider.tsx';
+import type { RuntimeMode } from '#platform/runtime/scheduler/scheduler.ts';
+import { type Activity, type AgentMessage, createRuntimeStore } from '#platform/runtime/state/store.ts';
+import { browserRuntimeTransport } from '#platform/runtime/transport/browser-transport.ts';
+import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/runtime/transport/transport.ts';
+import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
+import { ToastStack } from '#platform/ui-kit/controls/toast-stack.tsx';
 import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
-import { ToastStack } from '#platform/ui-kit/toast-stack.tsx';
-import { AppCrash } from './app-crash.tsx';
-import { type AppLocale, AppLocaleContext, resolveAppLocale } from './app-locale.ts';
-import { PageRouter } from './page-router.tsx';
-import type { RarezazBridge } from './rarezaz-bridge.ts';
-import { RarezazBridgeSync } from './rarezaz-bridge-sync.tsx';
-import { RarezazTargetContext } from './rarezaz-target.ts';
-import { SandboxBootingIndicator } from './sandbox-booting-indicator.tsx';
-import { useSessionRuntime } from './session-runtime.ts';
-import { ThemeScopeRoot } from './theme-scope-root.tsx';
-import { useFreshData, useSessionCount, useStateSaving } from './use-session-care.ts';
+import { type AppLocale, AppLocaleContext, resolveAppLocale } from './context/app-locale.ts';
+import type { RarezazBridge } from './host/rarezaz-bridge.ts';
+import { RarezazBridgeSync } from './host/rarezaz-bridge-sync.tsx';
+import { RarezazTargetContext } from './host/rarezaz-target.ts';
+import { AppCrash } from './session/app-crash.tsx';
+import { PageRouter } from './session/page-router.tsx';
+import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
+import { useFreshData, useSessionCount, useStateSaving } from './session/session-effects.ts';
+import { useSessionRuntime } from './session/session-runtime.ts';
+import { ThemeScopeRoot } from './tree/theme-scope-root.tsx';
 
 export interface AppRunnerProps {
   readonly spec: AppSpec;

@@ -1,6 +1,6 @@
 // The host as it is, with a probe in its first window, and little else that takes time to load: prints when the window
 // was first painted, how long calls of its page take, and how long the window of an app. Then the host ends.
-import { BrowserShell } from '#rarezaz/shell/browser-shell.ts';
+import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 
 interface LaunchpadProbe {

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { openDisplay } from '#test/shell/virtual-display.ts';
+import { openDisplay } from '#test/support/host/virtual-display.ts';
 import { firstPaintOfBareBrowser } from './bare-browser.ts';
 import type { HostProbe } from './host-probe.ts';
 import type { Figure } from './measure.ts';

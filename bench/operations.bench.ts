@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { DatabaseSync } from 'node:sqlite';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
-import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
+import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation, invokeUnlogged } from '#platform/operations/invoke.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { type Bench, medianMs } from './measure.ts';
 
 const TABLE =

@@ -1,5 +1,5 @@
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
-import { openAppStage } from '#test/app-stage.ts';
+import { openAppStage } from '#test/support/pages/app-stage.ts';
 import { type Bench, medianOf } from './measure.ts';
 
 /** Ten nodes as a page of records has them, with six expressions. A write to `name` changes what two of them show. */

@@ -1,4 +1,4 @@
-import { createRuntimeStore } from '#platform/runtime/store.ts';
+import { createRuntimeStore } from '#platform/runtime/state/store.ts';
 import { type Bench, medianMs } from './measure.ts';
 
 const WRITES = 1000;

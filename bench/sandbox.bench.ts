@@ -3,12 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installLocalRuntime } from '#infra/control-plane/local/runtime.ts';
-import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
+import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
-import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
-import { residentMemory } from '#rarezaz/main/resident-memory.ts';
+import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
+import { residentMemory } from '#rarezaz/main/runtime/resident-memory.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
-import { addApp, addUser, appSpec } from '#test/platform-data.ts';
+import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
 import { type Bench, medianMs } from './measure.ts';
 
 const CACHED_BODIES = 256;

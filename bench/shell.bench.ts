@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { headlessShell } from '#test/shell/headless-shell.ts';
-import { openDisplay } from '#test/shell/virtual-display.ts';
+import { headlessShell } from '#test/support/host/headless-shell.ts';
+import { openDisplay } from '#test/support/host/virtual-display.ts';
 import { firstPaintOfBareBrowser } from './bare-browser.ts';
 import { type Figure, median } from './measure.ts';
 
@@ -47,7 +47,7 @@ async function firstPaint(): Promise<Figure> {
 }
 
 async function firstPaintOfShell(folder: string, env: NodeJS.ProcessEnv): Promise<number> {
-  const program = join(import.meta.dirname, '..', 'test', 'shell', 'small-host.ts');
+  const program = join(import.meta.dirname, '../test/support/host/small-host.ts');
   const start = Date.now();
   const host = spawn(process.execPath, [program, folder], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   const ended = new Promise(done => host.once('close', done));

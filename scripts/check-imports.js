@@ -28,6 +28,7 @@ const shared = [
   'src/lib/platform/agent',
   'src/i18n',
   'src/lib/platform/dsl',
+  'src/lib/base',
   'messages',
 ];
 const nodeModules = new Set([...builtinModules, ...builtinModules.map(name => `node:${name}`)]);
@@ -38,7 +39,7 @@ const uiPackages =
 const hookFile = /(\.tsx|\/use-[a-z0-9-]+\.ts|\/[a-z0-9-]*hooks?\.ts)$/;
 
 const place = (group, file) => group.findIndex(folder => file.startsWith(`${folder}/`));
-const isTest = file => /\.test\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file);
+const isTest = file => /\.test\.tsx?$/.test(file) || /^(test|bench|scripts|demo-service)\//.test(file);
 
 /** Says why `file` may not import `target` (a path in the project), or nothing. */
 function forbiddenFile(file, target) {
@@ -91,7 +92,7 @@ function resolveImport(file, name) {
 
 const graph = new Map();
 const faults = [];
-for (const folder of ['src', 'app-renderer', 'rarezaz', 'test', 'bench', 'scripts']) {
+for (const folder of ['src', 'app-renderer', 'rarezaz', 'test', 'bench', 'scripts', 'demo-service']) {
   if (!statSync(join(root, folder), { throwIfNoEntry: false })) continue;
   for (const path of sourceFiles(join(root, folder))) {
     const file = relative(root, path);

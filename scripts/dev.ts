@@ -2,11 +2,11 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createServer } from 'vite';
+import { CloudService } from '#demo-service/cloud-service.ts';
 import { INVOICE_BOOK } from '#test/documents/invoice-book.ts';
 import { READING_LIST } from '#test/documents/reading-list.ts';
 import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
-import { installApps } from '#test/install-apps.ts';
-import { CloudService } from '#test/service/cloud-service.ts';
+import { installApps } from '#test/support/host/install-apps.ts';
 
 const root = join(import.meta.dirname, '..');
 

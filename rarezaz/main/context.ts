@@ -1,18 +1,18 @@
 import type { UiLocale } from '#i18n/locales.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
-import type { AppSessions } from './app-sessions.ts';
-import type { AppWindows } from './app-windows.ts';
-import type { AppStore } from './apps.ts';
-import type { CloudClient } from './cloud.ts';
-import type { Broadcast } from './events.ts';
-import type { RarezazIntegration } from './integration.ts';
-import type { Launchers } from './launcher.ts';
-import type { NativeRarezazHost } from './rarezaz-host.ts';
-import type { RarezazRuntime } from './runtime.ts';
-import type { RuntimeApi } from './runtime-api.ts';
-import type { StreamHub } from './streams.ts';
-import type { Telemetry } from './telemetry.ts';
-import type { HostUpdater } from './updater.ts';
+import type { AppSessions } from './apps/app-sessions.ts';
+import type { AppStore } from './apps/apps.ts';
+import type { CloudClient } from './cloud/cloud.ts';
+import type { RarezazIntegration } from './integration/integration.ts';
+import type { Launchers } from './integration/launcher.ts';
+import type { NativeRarezazHost } from './runtime/rarezaz-host.ts';
+import type { RarezazRuntime } from './runtime/runtime.ts';
+import type { RuntimeApi } from './runtime/runtime-api.ts';
+import type { StreamHub } from './streams/streams.ts';
+import type { Telemetry } from './telemetry/telemetry.ts';
+import type { HostUpdater } from './updates/updater.ts';
+import type { AppWindows } from './windows/app-windows.ts';
+import type { Broadcast } from './windows/page-events.ts';
 
 /** The host's services. Start-up makes them once; handlers and menus reach them only through here. */
 export interface HostContext {

@@ -1,9 +1,9 @@
+import { ownField } from '#base/records.ts';
 import { defaultUiLocale, pickLocaleFromAcceptLanguage, type UiLocale } from '#i18n/locales.ts';
 import { lookup, type MessageTree, type Translator } from '#i18n/translator.ts';
 import en from '#messages/en.json' with { type: 'json' };
 import ja from '#messages/ja.json' with { type: 'json' };
 import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
-import { ownField } from '#platform/dsl/records.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
 
 const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHans, ja };

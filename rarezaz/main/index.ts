@@ -5,4 +5,4 @@ import { join } from 'node:path';
 // only the person who runs the host can write, and counts for exactly the text that it was made from.
 enableCompileCache(join(import.meta.dirname, '..', '..', 'node_modules', '.cache', 'compiled'));
 
-await import('./program.ts');
+await import('./startup/program.ts');

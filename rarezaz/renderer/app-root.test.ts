@@ -1,9 +1,9 @@
 import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
-import { openTestPage, type TestPage } from '#test/page.ts';
-import { appSpec } from '#test/platform-data.ts';
-import type * as WindowPage from '#test/window-page.tsx';
+import { appSpec } from '#test/support/data/platform-data.ts';
+import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
 declare const window: {
   tested: typeof WindowPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
@@ -11,7 +11,7 @@ declare const window: {
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../test/window-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage(new URL('../../test/support/pages/window-page.tsx', import.meta.url).pathname);
   await opened.page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Window)));
 });
 afterAll(() => opened.close());

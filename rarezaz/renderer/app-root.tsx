@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
-import { DialogHost } from '#platform/ui-kit/dialogs.tsx';
+import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
-import { hexToHslTriplet } from './accent-color.ts';
-import { LauncherScreen } from './launcher-screen.tsx';
-import { screenFor } from './routes.ts';
+import { hexToHslTriplet } from './appearance/accent-color.ts';
+import { usePreferredShellScheme } from './appearance/use-preferred-shell-scheme.ts';
+import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
+import { screenFor } from './routing/routes.ts';
+import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
 import type { AppRunView } from './run/app-run-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
-import { currentRoute, useHashRoute } from './use-hash-route.ts';
-import { usePreferredShellScheme } from './use-preferred-shell-scheme.ts';
 
 // All that draws apps is far larger than the rest, and the launchpad needs nothing of it.
 const loadRunView = () => import('./run/app-run-view.tsx');

@@ -8,7 +8,7 @@ import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import type { HostInfo } from '../shared/api.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
 import { AppRoot } from './app-root.tsx';
-import { installCloudFetchShim } from './cloud-fetch.ts';
+import { installCloudFetchShim } from './host/cloud-fetch.ts';
 
 async function bootstrapRenderer(): Promise<void> {
   const root = createRoot(document.getElementById('root') as HTMLElement);

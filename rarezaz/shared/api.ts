@@ -1,13 +1,13 @@
 // The whole contract between the host and the pages of its windows: what a page can ask, and what the host tells it.
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
-import type { HostCapabilities } from '#platform/dsl/compatibility.ts';
+import type { HostCapabilities } from '#platform/dsl/compatibility/compatibility.ts';
 import type {
   InvokeOutcome,
   RunOperationReply,
   RunOperationRequest,
   SessionState,
   StoredFile,
-} from '#platform/runtime/transport.ts';
+} from '#platform/runtime/transport/transport.ts';
 import type { BuilderSession, BuilderTurnState, OpenedBuilder, PreviewSpecResult, TokenStats } from './builder.ts';
 import type {
   CheckedUpdates,

@@ -1,5 +1,5 @@
-import type { MissingRequirement } from '#platform/dsl/compatibility.ts';
-import type { SessionState } from '#platform/runtime/transport.ts';
+import type { MissingRequirement } from '#platform/dsl/compatibility/compatibility.ts';
+import type { SessionState } from '#platform/runtime/transport/transport.ts';
 import type { ModelTier } from './cloud.ts';
 import type { AppTarget, InstalledApp } from './installed-app.ts';
 

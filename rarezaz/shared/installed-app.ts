@@ -1,8 +1,8 @@
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import type { MissingRequirement } from '#platform/dsl/compatibility.ts';
-import type { SpecRequirements } from '#platform/dsl/requirements.ts';
-import type { Activity, AgentMessage } from '#platform/runtime/store.ts';
-import type { SessionState } from '#platform/runtime/transport.ts';
+import type { MissingRequirement } from '#platform/dsl/compatibility/compatibility.ts';
+import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import type { Activity, AgentMessage } from '#platform/runtime/state/store.ts';
+import type { SessionState } from '#platform/runtime/transport/transport.ts';
 
 /** An app on this device, as pages see it. */
 export interface InstalledApp {

@@ -1,4 +1,4 @@
-import type { RarezazSessionMode, RarezazShortcut, RarezazWindow } from '#platform/dsl/rarezaz.ts';
+import type { RarezazSessionMode, RarezazShortcut, RarezazWindow } from '#platform/dsl/document/rarezaz.ts';
 
 /**
  * What an app wants of the desktop around its window. Its page evaluates and translates the app's declaration into this

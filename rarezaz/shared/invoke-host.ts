@@ -1,6 +1,6 @@
 // How the pages of the host's windows reach the host.
-import { fieldAt } from '#platform/dsl/records.ts';
-import { TransportError } from '#platform/runtime/transport.ts';
+import { fieldAt } from '#base/records.ts';
+import { TransportError } from '#platform/runtime/transport/transport.ts';
 import type { HostChannel, HostEvent, HostEvents, HostReply, HostRequest } from './api.ts';
 import type { IpcErrorEnvelope } from './ipc-error.ts';
 import type { PageBridge } from './page-bridge.ts';

@@ -4,7 +4,7 @@ import type {
   AgentStreamItem,
   AiStreamFrame,
   AiStreamRequest,
-} from '#platform/runtime/transport.ts';
+} from '#platform/runtime/transport/transport.ts';
 
 import type { ModelTier } from './cloud.ts';
 import type { IpcErrorEnvelope } from './ipc-error.ts';

@@ -3,6 +3,7 @@
  * differ from desktop to desktop. A piece that a desktop can't offer is absent (`undefined`), so that the compiler asks
  * every caller what it does without.
  */
+import type { Events } from '#base/emitter.ts';
 import type { ChildProcess, ChildProcessOptions } from './child-process.ts';
 
 export interface DesktopShell extends Events<ShellEvents> {
@@ -131,12 +132,6 @@ export interface ProcessEnd {
   readonly reason: EndReason;
   readonly exitCode: number;
 }
-
-/** Listeners by event name. `on` returns the function that ends the subscription. */
-export interface Events<Map> {
-  on<Name extends keyof Map>(event: Name, listener: Listener<Map[Name]>): () => void;
-}
-export type Listener<Args> = Args extends readonly unknown[] ? (...args: Args) => void : never;
 
 // Windows
 

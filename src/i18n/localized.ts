@@ -1,5 +1,5 @@
-import type { LocalizableString } from '#platform/dsl/localizable.ts';
-import { ownField } from '#platform/dsl/records.ts';
+import { ownField } from '#base/records.ts';
+import type { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
 
 /** The text of an app's localizable value for a locale. Locale codes are compared as they are written. */
 export function pickLocalized(value: LocalizableString, locale?: string | null, defaultLocale = 'en'): string {

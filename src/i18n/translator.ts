@@ -1,4 +1,4 @@
-import { fieldAt } from '#platform/dsl/records.ts';
+import { fieldAt } from '#base/records.ts';
 
 /** Gives the text of a catalog key, with `{name}` replaced by the values given. */
 export type Translator = (key: string, vars?: Readonly<Record<string, string | number>>) => string;

@@ -1,5 +1,5 @@
 // A host that starts the runner, has it run a body that never yields again, and waits to be killed.
-import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
+import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { startChildProcess } from '#rarezaz/shell/child-process.ts';
 
 let runner: number | undefined;

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
-import { createRarezazOpExecutor } from '#rarezaz/main/op-executor.ts';
+import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { RUNNER_FLAGS } from '#rarezaz/runner/runner-program.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 

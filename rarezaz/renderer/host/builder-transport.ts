@@ -1,5 +1,5 @@
 import type { BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
-import { TransportError } from '#platform/runtime/transport.ts';
+import { TransportError } from '#platform/runtime/transport/transport.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import type { BuilderStreamItem, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import { openHostStream } from './stream.ts';

@@ -1,4 +1,4 @@
-import type { RarezazBridge } from '#app-renderer/rarezaz-bridge.ts';
+import type { RarezazBridge } from '#app-renderer/host/rarezaz-bridge.ts';
 import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 
 /** What the host gives to the page of one desktop app. */

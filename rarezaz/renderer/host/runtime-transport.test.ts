@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { RunOperationRequest } from '#platform/runtime/transport.ts';
-import { createScriptedBridge, type ScriptedBridge } from '#test/scripted-bridge.ts';
+import type { RunOperationRequest } from '#platform/runtime/transport/transport.ts';
+import { createScriptedBridge, type ScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 import { createPreviewRuntimeTransport, rarezazRuntimeTransport } from './runtime-transport.ts';
 
 const request: RunOperationRequest = { appId: 'app', operation: 'list', params: {}, origin: 'user' };

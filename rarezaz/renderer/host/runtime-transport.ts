@@ -5,7 +5,7 @@ import {
   type RunOperationRequest,
   type RuntimeTransport,
   TransportError,
-} from '#platform/runtime/transport.ts';
+} from '#platform/runtime/transport/transport.ts';
 import { getRarezazBridge, invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';

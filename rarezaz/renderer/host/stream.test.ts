@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { AgentInvokeRequest, AgentReattachRequest } from '#platform/runtime/transport.ts';
+import type { AgentInvokeRequest, AgentReattachRequest } from '#platform/runtime/transport/transport.ts';
 import type { IpcErrorEnvelope } from '#rarezaz/shared/ipc-error.ts';
 import type { BuilderInvokeRequest, StreamFrame } from '#rarezaz/shared/stream-relay.ts';
-import { createScriptedBridge, type ScriptedBridge } from '#test/scripted-bridge.ts';
+import { createScriptedBridge, type ScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 import { builderTransport } from './builder-transport.ts';
 import { rarezazRuntimeTransport } from './runtime-transport.ts';
 import { openHostStream } from './stream.ts';

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { BackButton } from '#platform/ui-kit/shell-button.tsx';
-import { EmptyText, ShellBanner } from '#platform/ui-kit/shell-parts.tsx';
-import { TitleBar, TitleBarGroup } from '#platform/ui-kit/title-bar.tsx';
-import { appRoute } from '../routes.ts';
+import { BackButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { TitleBar, TitleBarGroup } from '#platform/ui-kit/controls/title-bar.tsx';
+import { appRoute } from '../routing/routes.ts';
+import type { SetRoute } from '../routing/use-hash-route.ts';
 import { UpgradeBanner } from '../updater/upgrade-banner.tsx';
-import type { SetRoute } from '../use-hash-route.ts';
 import { type LoadedApp, useLoadedApp } from './loaded-app.ts';
 import { RunningApp } from './running-app.tsx';
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/load-spec.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/loading/load-spec.ts';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 

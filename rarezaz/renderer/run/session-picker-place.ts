@@ -1,4 +1,4 @@
-import type { RarezazSessionMode } from '#platform/dsl/rarezaz.ts';
+import type { RarezazSessionMode } from '#platform/dsl/document/rarezaz.ts';
 
 export type SessionPickerPlace = 'title-bar' | 'app-toolbar' | 'app-sidebar';
 

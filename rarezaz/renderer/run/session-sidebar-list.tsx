@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
+import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 import { RowButton, SCROLLER } from './session-switcher.tsx';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';

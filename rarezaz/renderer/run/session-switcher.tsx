@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
+import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';
 

@@ -1,5 +1,5 @@
 import { useTranslations } from 'use-intl';
-import { useDialogs } from '#platform/ui-kit/dialogs.tsx';
+import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { THEME_PRESET_IDS } from '#platform/dsl/design-ids.ts';
-import { openTestPage, type TestPage } from '#test/page.ts';
+import { THEME_PRESET_IDS } from '#platform/dsl/document/design-ids.ts';
+import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 
 let opened: TestPage;
 beforeAll(async () => {

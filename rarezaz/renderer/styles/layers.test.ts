@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestPage, type TestPage } from '#test/page.ts';
+import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 
 let opened: TestPage;
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { IconGlyph } from '#platform/ui-kit/icon-glyph.tsx';
-import { ShellButton } from '#platform/ui-kit/shell-button.tsx';
+import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { installUpdate, openDownloadPage, useUpdaterState } from './updater.ts';
 

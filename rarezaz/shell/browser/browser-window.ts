@@ -1,4 +1,5 @@
-import { oneAtATime } from '#infra/one-at-a-time.ts';
+import { Emitter } from '#base/emitter.ts';
+import { oneAtATime } from '#base/keyed-queue.ts';
 import type { BridgeSettings } from '#rarezaz/bridge/page-bridge.ts';
 import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
 import type {
@@ -10,7 +11,6 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../desktop-shell.ts';
-import { Emitter } from '../emitter.ts';
 import type { Place } from './launch.ts';
 import { PageCalls } from './page-calls.ts';
 import type { ExecutionContext, FrameBounds } from './protocol.ts';

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { within } from '#infra/within.ts';
+import { within } from '#base/with-timeout.ts';
 import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSyn
 import { connect } from 'node:net';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
-import { utf8Environment } from '../system.ts';
+import { utf8Environment } from '../os/system.ts';
 
 export interface BrowserProgram {
   readonly path: string;

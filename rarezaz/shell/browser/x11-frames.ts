@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import x11 from 'x11';
-import { within } from '#infra/within.ts';
+import { within } from '#base/with-timeout.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
 /** A window as the X server and its window manager know it: they can do what the browser can't. */

@@ -4,7 +4,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { within } from './within.ts';
+import { within } from '#base/with-timeout.ts';
 
 export interface NetFetchInit extends RequestInit {
   /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */

@@ -1,6 +1,6 @@
 // The control plane's protocol. Each call is one row, from which both the client of a remote control plane and the calls
 // that a desktop can't serve are made.
-import { fieldAt } from '#platform/dsl/records.ts';
+import { fieldAt } from '#base/records.ts';
 import type { ControlPlane, Delivery } from '#platform/operations/control-plane.ts';
 
 export const CONTROL_BASE_PATH = '/__control/v1';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { eq, sql } from 'drizzle-orm';
 import { afterEach, expect, test, vi } from 'vitest';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { installKivoCloudflareEnv } from '../cloud-env.ts';
 import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';

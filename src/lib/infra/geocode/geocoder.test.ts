@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPlatformData } from '#test/platform-data.ts';
+import { openPlatformData } from '#test/support/data/platform-data.ts';
 import { db } from '../db/db.ts';
 import { geocodeCache } from '../db/schema.ts';
 import { Geocoder } from './geocoder.ts';

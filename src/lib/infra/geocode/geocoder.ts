@@ -2,11 +2,11 @@
 // which asks its callers for patience.
 import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
-import { parseJson } from '#platform/dsl/records.ts';
+import { oneAtATime } from '#base/keyed-queue.ts';
+import { parseJson } from '#base/records.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import { db } from '../db/db.ts';
 import { geocodeCache } from '../db/schema.ts';
-import { oneAtATime } from '../one-at-a-time.ts';
 import { type GeocodeMatch, isUnableToGeocodeBody, parseUpstream } from './upstream-answer.ts';
 
 export interface GeocodeOptions {

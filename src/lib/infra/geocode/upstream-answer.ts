@@ -1,4 +1,4 @@
-import { fieldAt, isPlainRecord } from '#platform/dsl/records.ts';
+import { fieldAt, isPlainRecord } from '#base/records.ts';
 
 export interface GeocodeMatch {
   readonly name: string;

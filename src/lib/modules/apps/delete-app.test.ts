@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { activeDb, db } from '#infra/db/db.ts';
 import { apps, appVersions, collections, envSpecs, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
 import { ensureCollectionTable } from './collections/store.ts';
 import { deleteApp } from './delete-app.ts';

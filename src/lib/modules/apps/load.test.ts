@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { appMembers, appShareLinks, apps, appVersions, sessions, systemSettings } from '#infra/db/schema.ts';
-import { addApp, addUser, appSpec, openPlatformData } from '#test/platform-data.ts';
-import { deviceViewer } from '#test/viewers.ts';
+import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
+import { deviceViewer } from '#test/support/data/viewers.ts';
 import { isRemixEnabled } from '../settings/remix-config.ts';
 import { appListSelect } from './app-list.ts';
 import { loadAppById, loadAppForViewer, loadEffectiveSpec, loadPublishedSpec } from './load.ts';

@@ -3,7 +3,7 @@ import { eq, sql } from 'drizzle-orm';
 import { activeDb, db } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { isActiveAppMember } from './members/members.ts';
 import { ownSession } from './sessions/own-session.ts';
 import { isValidShareForApp } from './share-links.ts';

@@ -1,6 +1,6 @@
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import { BoundedCache } from '#platform/dsl/bounded-cache.ts';
-import { parseStoredAppSpec } from '#platform/dsl/load-spec.ts';
+import { BoundedCache } from '#base/bounded-cache.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import { parseStoredAppSpec } from '#platform/dsl/loading/load-spec.ts';
 
 // Every operation call of an app loads its document, so the last few stay parsed, by their stored text.
 const parsed = new BoundedCache<AppSpec>(8);

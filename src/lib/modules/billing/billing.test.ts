@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { files, planPeriods, users } from '#infra/db/schema.ts';
 import { isExpectedError } from '#infra/errors.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { planFromCode } from './plans.ts';
 import { assertStorageCapAllows, assertStorageNotFull, getStorageUsageBytes } from './storage-cap.ts';
 import { getActivePlanPeriod, getUserPlanCode } from './user-plan.ts';

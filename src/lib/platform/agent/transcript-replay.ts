@@ -1,6 +1,6 @@
 // Turns the stored entries of a conversation into the chat messages that a window shows when it opens. Entries come from
 // an agent's own transcript and are only looked at: whatever has an unexpected form is passed over.
-import { fieldAt, isPlainRecord } from '../dsl/records.ts';
+import { fieldAt, isPlainRecord } from '#base/records.ts';
 import { type AgentAnswers, type AgentQuestion, finalTextOf, type TranscriptBlock } from './transcript-blocks.ts';
 
 export type UiMessage = UserUiMessage | AssistantUiMessage;

@@ -1,7 +1,7 @@
 import type { BuilderAnswer } from '#rarezaz/shared/api.ts';
 import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shared/builder.ts';
 import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
-import type { StreamOptions } from '../runtime/transport.ts';
+import type { StreamOptions } from '../runtime/transport/transport.ts';
 
 /** How the Builder's chat reaches the Builder. Everything fails with a `TransportError`. */
 export interface BuilderTransport {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { Action, ActionList } from '../dsl/actions.ts';
-import type { AppSpec } from '../dsl/app-spec.ts';
+import type { AppSpec } from '../dsl/document/app-spec.ts';
+import type { Action, ActionList } from '../dsl/primitives/actions.ts';
 import { executeAppBehavior } from './execute-app-behavior.ts';
 
 const todos = { schema: { title: 'string' } };

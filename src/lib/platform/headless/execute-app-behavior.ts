@@ -1,14 +1,14 @@
-import type { ActionList } from '../dsl/actions.ts';
-import type { AppSpec } from '../dsl/app-spec.ts';
+import type { AppSpec } from '../dsl/document/app-spec.ts';
 import { AccessorRecord, type EvalContext } from '../dsl/expression/context.ts';
-import type { HeadlessBackend } from '../runtime/action-deps.ts';
-import { dispatch } from '../runtime/dispatcher.ts';
-import { failureOf } from '../runtime/failure.ts';
-import { assertFilterKept } from '../runtime/operation-call.ts';
-import { createQueryManager } from '../runtime/query-manager.ts';
-import { paramsResolver } from '../runtime/render-context.ts';
-import { createRuntimeStore, type Toast } from '../runtime/store.ts';
-import type { SessionState } from '../runtime/transport.ts';
+import type { ActionList } from '../dsl/primitives/actions.ts';
+import type { HeadlessBackend } from '../runtime/actions/action-deps.ts';
+import { dispatch } from '../runtime/actions/dispatcher.ts';
+import { assertFilterKept } from '../runtime/actions/operation-call.ts';
+import { createQueryManager } from '../runtime/queries/query-manager.ts';
+import { paramsResolver } from '../runtime/queries/render-context.ts';
+import { createRuntimeStore, type Toast } from '../runtime/state/store.ts';
+import { failureOf } from '../runtime/transport/failure.ts';
+import type { SessionState } from '../runtime/transport/transport.ts';
 
 type Params = Record<string, unknown>;
 

@@ -1,8 +1,8 @@
 // The operations that an app's author wrote, in the form of the built-in ones. Their bodies run in the control plane.
 import { z } from 'zod';
 import { loadEffectiveSpec } from '#modules/apps/load.ts';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
-import type { AppOperationSpec } from '#platform/dsl/operations.ts';
+import type { AppSpec } from '../dsl/document/app-spec.ts';
+import type { AppOperationSpec } from '../dsl/document/operations.ts';
 import { currentControlPlane } from './control-plane.ts';
 import type { OperationDefinition } from './operation.ts';
 import { tryCompile } from './operation-body.ts';

@@ -3,13 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { apps, sessions } from '#infra/db/schema.ts';
 import { listSessionLogs } from '#modules/apps/logs/session-logs.ts';
-import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
-import { AppSpecSchema } from '#platform/dsl/app-spec.ts';
-import { addApp, addUser, appSpec, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
+import { EMPTY_ACCESS_POLICY } from '../dsl/access/access.ts';
+import { AppSpecSchema } from '../dsl/document/app-spec.ts';
 import { buildParamsSchema, loadAppOperations } from './app-operations.ts';
 import { invokeOperation, resolveOperationForApp } from './invoke.ts';
 import type { OpExecRequest } from './op-exec.ts';
-import { installRarezazHost, type RarezazHost } from './platform/rarezaz-host.ts';
+import { installRarezazHost, type RarezazHost } from './platform/rarezaz/rarezaz-host.ts';
 
 const own = (more: object = {}) => ({ description: 'Adds.', body: 'async () => 1', ...more });
 const operations = {

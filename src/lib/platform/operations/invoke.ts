@@ -1,6 +1,6 @@
 // Runs an operation by its name for an app: a built-in one, else one of the app's own.
 import { previewValue, timeAndLog } from '#modules/apps/logs/session-logs.ts';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
+import type { AppSpec } from '../dsl/document/app-spec.ts';
 import { loadAppOperations } from './app-operations.ts';
 import { type OperationContext, type OperationDefinition, runOperation } from './operation.ts';
 import { PLATFORM_BY_NAME } from './registry.ts';

@@ -1,4 +1,4 @@
-import type { AccessContext } from '#platform/dsl/access.ts';
+import type { AccessContext } from '../dsl/access/access.ts';
 import type { CallerIdentity, MeterIdentity } from './caller.ts';
 
 /** A call of one of an app's own operations. */

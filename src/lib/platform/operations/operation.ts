@@ -3,8 +3,8 @@
 import type { z } from 'zod';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
-import type { AppSpec } from '#platform/dsl/app-spec.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
+import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { ControlPlane } from './control-plane.ts';
 import type { OpExecContext } from './op-exec.ts';
 

@@ -1,10 +1,10 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
-import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db.ts';
-import { fileExtractText, fileParseExcel } from './platform/file.ts';
+import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db/db.ts';
+import { fileExtractText, fileParseExcel } from './platform/file/file.ts';
 import { geoGeocode } from './platform/geocode.ts';
-import { httpRequest } from './platform/http.ts';
+import { httpRequest } from './platform/http/http.ts';
 import { membersList } from './platform/members.ts';
 import {
   rarezazClipboardRead,
@@ -15,7 +15,7 @@ import {
   rarezazNotify,
   rarezazPick,
   rarezazShellOpen,
-} from './platform/rarezaz.ts';
+} from './platform/rarezaz/rarezaz.ts';
 import { serviceOnly } from './platform/service-only.ts';
 
 const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {

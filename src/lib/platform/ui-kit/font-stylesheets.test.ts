@@ -1,6 +1,6 @@
 import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestPage, type TestPage } from '#test/page.ts';
+import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 import type { FontStylesheets, FontStylesheetsProps } from './font-stylesheets.tsx';
 
 declare const window: {

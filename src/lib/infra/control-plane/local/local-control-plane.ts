@@ -1,7 +1,7 @@
 import { ExpectedError } from '#infra/errors.ts';
 import { runSessionNaming, type TitleStep } from '#modules/apps/sessions/session-naming.ts';
 import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
-import type { AccessContext } from '#platform/dsl/access.ts';
+import type { AccessContext } from '#platform/dsl/access/access.ts';
 import type { ControlPlane } from '#platform/operations/control-plane.ts';
 import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
 import { UNSUPPORTED_ON_RAREZAZ } from '#platform/operations/platform/service-only.ts';

@@ -1,6 +1,7 @@
 // Serves the calls that a body makes to the platform.
-import type { AccessContext } from '#platform/dsl/access.ts';
-import { fieldAt } from '#platform/dsl/records.ts';
+
+import { fieldAt } from '#base/records.ts';
+import type { AccessContext } from '#platform/dsl/access/access.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';

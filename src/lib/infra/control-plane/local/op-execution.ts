@@ -1,13 +1,13 @@
 // What comes before and after a run of an app's own operation: who may call it and with which rights, and what its
 // outcome means to the caller.
 import { hash } from 'node:crypto';
+import { ownField } from '#base/records.ts';
+import { within } from '#base/with-timeout.ts';
 import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
-import { within } from '#infra/within.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
-import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access.ts';
-import type { AppOperationSpec } from '#platform/dsl/operations.ts';
-import { ownField } from '#platform/dsl/records.ts';
+import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access/access.ts';
+import type { AppOperationSpec } from '#platform/dsl/document/operations.ts';
 import type { OpEnvelope, OpExecContext, OpExecRequest } from '#platform/operations/op-exec.ts';
 import { validateOperationBody } from '#platform/operations/operation-body.ts';
 import type { DisplayScope } from './op-executor.ts';

@@ -1,5 +1,5 @@
 // The part of JSON Schema that holds operations' results to what they promise. Every other keyword is ignored.
-import { isPlainRecord, ownField } from '#platform/dsl/records.ts';
+import { isPlainRecord, ownField } from '#base/records.ts';
 
 export type SchemaCheck =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };

@@ -6,7 +6,7 @@ import { db } from '#infra/db/db.ts';
 import { files } from '#infra/db/schema.ts';
 import { isExpectedError } from '#infra/errors.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { isMimeAllowed } from './quotas.ts';
 import { type AssetInput, getActiveAssetByName, readAssetBytes, writeAsset } from './service.ts';
 

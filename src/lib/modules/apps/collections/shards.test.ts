@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
 import { activeDb, db } from '#infra/db/db.ts';
 import { appShards } from '#infra/db/schema.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { getCollectionDb } from './collection-db.ts';
 import { parseShardTopology } from './shard-config.ts';
 import { D1ShardMappingStore } from './shard-mapping-store.ts';

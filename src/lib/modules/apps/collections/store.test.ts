@@ -2,7 +2,7 @@ import { type SQL, sql } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { activeDb } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
-import { openPlatformData } from '#test/platform-data.ts';
+import { openPlatformData } from '#test/support/data/platform-data.ts';
 import {
   assigneeMatchSql,
   collectionTable,

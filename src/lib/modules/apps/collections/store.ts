@@ -1,9 +1,9 @@
 // Each collection of an app has a table of its own, made when its first row comes. Indexes over fields inside the rows'
 // JSON are made when a query could use them.
 import { type SQL, sql } from 'drizzle-orm';
+import { fnv1a32 } from '#base/fnv1a32.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { collectMessage } from '#infra/errors.ts';
-import { fnv1a32 } from '#platform/dsl/fnv1a32.ts';
 
 const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { appVersions, envSpecs } from '#infra/db/schema.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { canonicalStringify, defaultEnvSpec, getCurrentEnvSpec, upsertEnvSpec } from './env-specs.ts';
 
 let data: ReturnType<typeof openPlatformData>;

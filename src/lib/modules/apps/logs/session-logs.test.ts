@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { sessions, userNotifications } from '#infra/db/schema.ts';
 import { ExpectedError } from '#infra/errors.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { listSessionLogs, previewValue, timeAndLog } from './session-logs.ts';
 
 let data: ReturnType<typeof openPlatformData>;

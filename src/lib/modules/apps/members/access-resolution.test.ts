@@ -3,8 +3,8 @@ import { db, getLocalDb } from '#infra/db/db.ts';
 import { appAccessPolicies, appMemberSettings, appMembers, appVersions } from '#infra/db/schema.ts';
 import { runWithRequestContext } from '#infra/request-context.ts';
 import { memoized } from '#infra/request-memo.ts';
-import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access.ts';
-import { addApp, addUser, appSpec, openPlatformData } from '#test/platform-data.ts';
+import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
+import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { loadPublishedAccessPolicy, resolveAccessContext } from './access-resolution.ts';
 import { getMemberSettings, roleList } from './members.ts';
 

@@ -1,5 +1,6 @@
 // Finds the access of a caller who comes without one: the published version's rules and the caller's place in the app.
 import { eq } from 'drizzle-orm';
+import { fieldAt } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { appAccessPolicies, apps, appVersions } from '#infra/db/schema.ts';
 import { memoized } from '#infra/request-memo.ts';
@@ -11,9 +12,8 @@ import {
   EMPTY_ACCESS_POLICY,
   parseStoredAccessPolicy,
   policyUsesRoles,
-} from '#platform/dsl/access.ts';
-import { AppAccessSchema } from '#platform/dsl/access-schema.ts';
-import { fieldAt } from '#platform/dsl/records.ts';
+} from '#platform/dsl/access/access.ts';
+import { AppAccessSchema } from '#platform/dsl/document/access-schema.ts';
 import { findMemberForUser, getMemberSettings } from './members.ts';
 
 export interface AccessCaller {

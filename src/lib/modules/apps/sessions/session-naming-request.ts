@@ -1,4 +1,4 @@
-import type { TitleHint } from '#platform/dsl/session.ts';
+import type { TitleHint } from '#platform/dsl/document/session.ts';
 
 /** What a session is to be named from, and on whose account. */
 export interface SessionNamingRequest {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { renameSessionByUser } from './session-names.ts';
 import { buildContextText, runSessionNaming, type TitleOutcome } from './session-naming.ts';
 import type { SessionNamingRequest } from './session-naming-request.ts';

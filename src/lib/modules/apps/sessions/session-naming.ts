@@ -1,7 +1,8 @@
 // Gives a session a title that says what it is about, from the first input that does.
+
+import { ownField } from '#base/records.ts';
 import { makeDebug } from '#infra/debug.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
-import { ownField } from '#platform/dsl/records.ts';
 import { nameSessionIfUnlocked, sessionAcceptsAutoName } from './session-names.ts';
 import type { SessionNamingRequest } from './session-naming-request.ts';
 import { getSessionState } from './session-state.ts';

@@ -1,10 +1,10 @@
 import { sql } from 'drizzle-orm';
+import { oneAtATime } from '#base/keyed-queue.ts';
+import { isPlainRecord } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
-import { oneAtATime } from '#infra/one-at-a-time.ts';
-import { isPlainRecord } from '#platform/dsl/records.ts';
-import { mergeInitialState } from '#platform/runtime/initial-state.ts';
-import { setPathMutable } from '#platform/runtime/paths.ts';
+import { mergeInitialState } from '#platform/runtime/state/initial-state.ts';
+import { setPathMutable } from '#platform/runtime/state/paths.ts';
 import { ownSession } from './own-session.ts';
 
 export type SessionState = Record<string, unknown>;

@@ -1,9 +1,9 @@
 // A session is one run of an app for one person, with its own state and name. Some kinds only anchor a conversation.
 import { randomUUID } from 'node:crypto';
 import { and, count, desc, eq, getTableColumns, lt, or, type SQL } from 'drizzle-orm';
+import { oneAtATime } from '#base/keyed-queue.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
-import { oneAtATime } from '#infra/one-at-a-time.ts';
 import type { SessionOwner, Viewer } from '../viewer.ts';
 import { ownSession } from './own-session.ts';
 import type { SessionState } from './session-state.ts';

@@ -2,8 +2,8 @@ import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
-import { deviceViewer } from '#test/viewers.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import { deviceViewer } from '#test/support/data/viewers.ts';
 import {
   autoNameSessionIfBlank,
   nameSessionIfUnlocked,

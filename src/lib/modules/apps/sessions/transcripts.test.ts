@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { innerAgentSessionEntries, sessions } from '#infra/db/schema.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import {
   builderSessionStore,
   innerAgentSessionStore,

@@ -1,9 +1,9 @@
 // The transcripts of agents, kept entry by entry as their runtime wrote them, with marks of the platform in between.
 import { and, asc, desc, eq, inArray, ne, type SQL } from 'drizzle-orm';
+import { isPlainRecord } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { innerAgentSessionEntries, sdkSessionEntries, skillBuilderSessionEntries } from '#infra/db/schema.ts';
 import { replayEntries, type TranscriptEntry, type UiMessage } from '#platform/agent/transcript-replay.ts';
-import { isPlainRecord } from '#platform/dsl/records.ts';
 
 export type EntryTable = typeof innerAgentSessionEntries | typeof sdkSessionEntries | typeof skillBuilderSessionEntries;
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { LocalizableString } from '../localizable.ts';
+import { LocalizableString } from '../primitives/localizable.ts';
 import { component } from './node.ts';
 import { Size } from './props.ts';
 

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import type { LocalizedObject } from '../localizable.ts';
+import type { LocalizedObject } from '../primitives/localizable.ts';
 import * as action from './action.ts';
 import * as ai from './ai.ts';
 import * as behavior from './behavior.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { ActionList } from '../actions.ts';
-import { LocalizableString } from '../localizable.ts';
+import { ActionList } from '../primitives/actions.ts';
+import { LocalizableString } from '../primitives/localizable.ts';
 import { Children, component } from './node.ts';
 import { Amount, IconName, PositiveInt, Size, StatePath, Template, Tone } from './props.ts';
 

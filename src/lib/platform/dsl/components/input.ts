@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { ActionList } from '../actions.ts';
-import { LocalizableString } from '../localizable.ts';
+import { ActionList } from '../primitives/actions.ts';
+import { LocalizableString } from '../primitives/localizable.ts';
 import { component } from './node.ts';
 import { IconName, PositiveInt, StatePath, Template } from './props.ts';
 

@@ -1,4 +1,4 @@
-import { ownField, setOwnField } from '../records.ts';
+import { ownField, setOwnField } from '#base/records.ts';
 import type { EvalContext } from './context.ts';
 import { ExpressionError } from './expression-error.ts';
 import { ALLOWED_METHODS, BUILTINS, callMethod, FILTERS, MATH_BUILTINS, MATH_CONSTANTS } from './library.ts';

@@ -1,4 +1,4 @@
-import { BoundedCache } from '../bounded-cache.ts';
+import { BoundedCache } from '#base/bounded-cache.ts';
 import { compile, type Run } from './compile.ts';
 import type { EvalContext } from './context.ts';
 import { ExpressionError } from './expression-error.ts';

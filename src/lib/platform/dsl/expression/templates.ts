@@ -1,5 +1,5 @@
-import { BoundedCache } from '../bounded-cache.ts';
-import { isPlainRecord, setOwnField } from '../records.ts';
+import { BoundedCache } from '#base/bounded-cache.ts';
+import { isPlainRecord, setOwnField } from '#base/records.ts';
 import type { EvalContext } from './context.ts';
 import { evaluate } from './evaluate.ts';
 import { type Segments, singleExpression, splitSegments } from './segments.ts';

@@ -1,4 +1,4 @@
-import { ownField } from '../records.ts';
+import { ownField } from '#base/records.ts';
 import { AccessorRecord } from './context.ts';
 import { spend } from './work.ts';
 

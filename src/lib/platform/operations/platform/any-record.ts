@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isPlainRecord } from '#platform/dsl/records.ts';
+import { isPlainRecord } from '#base/records.ts';
 
 /**
  * A record of any fields, passed on as it is. The usual schema would copy it and lose a field named `__proto__`: a filter

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { appMembers } from '#infra/db/schema.ts';
-import { type AccessContext, compileAccessPolicy } from '#platform/dsl/access.ts';
-import { addApp, addUser, openPlatformData } from '#test/platform-data.ts';
+import { type AccessContext, compileAccessPolicy } from '#platform/dsl/access/access.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { invokeUnlogged } from '../invoke.ts';
 import type { OperationContext } from '../operation.ts';
 

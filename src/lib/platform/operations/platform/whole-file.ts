@@ -1,4 +1,4 @@
-import { oneAtATime } from '#infra/one-at-a-time.ts';
+import { oneAtATime } from '#base/keyed-queue.ts';
 
 /** Work that holds a whole file. An app can ask for thousands at once, which together would fill the memory. */
 export const withWholeFile = <T>(appId: string, work: () => Promise<T>): Promise<T> =>

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { formatFieldValue, readableName } from '#app-renderer/values/format-field-value.ts';
+import { isPlainRecord, ownField } from '#base/records.ts';
+import { isRowAuditKey } from '#platform/dsl/document/data.ts';
+import { interpolate } from '#platform/dsl/expression/templates.ts';
+
+const BOX = 'rounded-lg border border-border';
+
+export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'KeyValue'>): ReactNode {
+  const record = interpolate(node.source, evalCtx);
+  if (!isPlainRecord(record))
+    return <p className={`${BOX} appear-late px-4 py-3 text-muted-foreground text-sm`}>No record</p>;
+  const vertical = node.layout === 'vertical';
+  const allFields = () =>
+    Object.keys(record)
+      .filter(key => !isRowAuditKey(key))
+      .map(field => ({ field, label: undefined, format: undefined }));
+  const fields = node.fields?.length ? node.fields : allFields();
+  return (
+    <dl className={`${BOX} divide-y divide-border text-sm empty:hidden`}>
+      {fields.map(({ field, label = readableName(field), format }) => (
+        <div
+          key={field}
+          className={`px-4 py-2.5 ${vertical ? 'flex flex-col gap-0.5' : 'grid grid-cols-[10rem_minmax(0,1fr)] items-baseline gap-3'}`}
+        >
+          <dt className={`text-muted-foreground ${vertical ? 'text-xs' : ''}`}>{label}</dt>
+          <dd className="whitespace-pre-wrap text-foreground">{formatFieldValue(ownField(record, field), format)}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

@@ -1,0 +1,144 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { type Option, useOptions } from '#app-renderer/values/options.ts';
+import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '#app-renderer/widgets/floating.ts';
+import { clamp } from '#base/clamp.ts';
+import { Field, LINE_LOOK } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+
+/** Leaving the field closes the list a little later, so that a click on an option still counts. */
+const CLOSE_DELAY_MS = 120;
+
+export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): ReactNode {
+  const { node, evalCtx } = props;
+  const t = useTranslations('runtime');
+  const [chosen, choose] = useInput(props, INPUT_VALUES.Combobox);
+  const options = useOptions(node, evalCtx);
+  const [open, setOpen] = useState(false);
+  const [query, setQuery] = useState<string>();
+  const [pointed, setPointed] = useState(-1);
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(closing.current), []);
+
+  const matches = query ? options.filter(({ label }) => label.toLowerCase().includes(query.toLowerCase())) : options;
+  const show = () => {
+    setPointed(-1);
+    setOpen(true);
+  };
+  const close = () => {
+    setQuery(undefined);
+    setOpen(false);
+  };
+  const pick = ({ value }: Option) => {
+    close();
+    choose(value);
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // These keys belong to whoever chooses among the readings of a Chinese or Japanese word.
+    if (event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const option = open ? matches[pointed] : undefined;
+    if (step) {
+      setOpen(true);
+      setPointed(clamp(pointed + step, 0, matches.length - 1));
+    } else if (event.key === 'Enter' && option) {
+      pick(option);
+    } else if (event.key === 'Escape' && open) {
+      close();
+    } else {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <Field {...props}>
+      {id => (
+        <div className={FLOAT_SCOPE}>
+          <input
+            id={id}
+            type="text"
+            role="combobox"
+            autoComplete="off"
+            aria-autocomplete="list"
+            aria-expanded={open}
+            aria-controls={`${id}-options`}
+            aria-activedescendant={open && pointed >= 0 ? `${id}-${pointed}` : undefined}
+            value={query ?? options.find(({ value }) => value === chosen)?.label ?? chosen}
+            placeholder={node.placeholder}
+            onFocus={show}
+            onClick={show}
+            onBlur={() => {
+              closing.current = setTimeout(close, CLOSE_DELAY_MS);
+            }}
+            onChange={event => {
+              setQuery(event.target.value);
+              show();
+            }}
+            onKeyDown={onKeyDown}
+            className={`${LINE_LOOK} ${FLOAT_ANCHOR}`}
+          />
+          {open && (
+            <OptionList
+              id={id}
+              options={matches}
+              chosen={chosen}
+              pointed={pointed}
+              emptyText={node.emptyText ?? t('noMatches')}
+              onPick={pick}
+            />
+          )}
+        </div>
+      )}
+    </Field>
+  );
+}
+
+interface OptionListProps {
+  readonly id: string;
+  readonly options: readonly Option[];
+  readonly chosen: string;
+  /** The place of the option that the arrow keys have reached. */
+  readonly pointed: number;
+  readonly emptyText: string;
+  readonly onPick: (option: Option) => void;
+}
+
+function OptionList({ id, options, chosen, pointed, emptyText, onPick }: OptionListProps): ReactNode {
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    list.current?.children[pointed]?.scrollIntoView({ block: 'nearest' });
+  }, [pointed]);
+  return (
+    <div
+      ref={list}
+      id={`${id}-options`}
+      role="listbox"
+      aria-labelledby={id}
+      className={`${FLOATING} my-1 max-h-60 w-[anchor-size(width)] overflow-y-auto rounded-md border border-border bg-background p-1 text-sm shadow-lg [position-area:bottom]`}
+    >
+      {options.length === 0 && <p className="px-2 py-1.5 text-muted-foreground">{emptyText}</p>}
+      {options.map((option, index) => (
+        <button
+          // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+          key={index}
+          id={`${id}-${index}`}
+          type="button"
+          role="option"
+          // The field itself leads through the options.
+          tabIndex={-1}
+          aria-selected={option.value === chosen}
+          // The field keeps the focus.
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => onPick(option)}
+          className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === pointed ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}

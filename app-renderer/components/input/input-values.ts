@@ -1,0 +1,50 @@
+import { type BoundProps, useBinding } from '#app-renderer/context/use-binding.ts';
+import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
+
+/** What an input shows of the value in the state, and what it writes there for what its control holds. */
+interface InputValue<Shown, Held = Shown> {
+  show(value: unknown): Shown;
+  write(held: Held): unknown;
+}
+
+const text: InputValue<string> = { show: toDisplayText, write: typed => typed };
+const flag: InputValue<boolean> = { show: Boolean, write: on => on };
+const moment: InputValue<string> = { show: toDisplayText, write: picked => picked || undefined };
+const position: InputValue<number> = { show: toNumber, write: moved => moved };
+
+const number: InputValue<number | string, string> = {
+  // A number stays one: as a text it would replace the "1." of whoever is about to type "1.5".
+  show: value => (typeof value === 'number' ? value : toDisplayText(value)),
+  write: typed => (typed === '' || Number.isNaN(Number(typed)) ? undefined : Number(typed)),
+};
+
+const list: InputValue<readonly string[]> = {
+  show: value => (Array.isArray(value) ? value.map(toDisplayText) : []),
+  write: chosen => chosen,
+};
+
+export const INPUT_VALUES = {
+  TextInput: text,
+  Textarea: text,
+  RichTextEditor: text,
+  NumberInput: number,
+  Slider: position,
+  Checkbox: flag,
+  Switch: flag,
+  DatePicker: moment,
+  TimePicker: moment,
+  DateTimePicker: moment,
+  Select: text,
+  RadioGroup: text,
+  Combobox: text,
+  MultiSelect: list,
+};
+
+/** Binds an input to the state: what its control shows, and what to call with what it holds after each change. */
+export function useInput<Shown, Held>(
+  props: BoundProps,
+  { show, write }: InputValue<Shown, Held>,
+): [shown: Shown, change: (held: Held) => void] {
+  const binding = useBinding(props);
+  return [show(binding.value), held => binding.write(write(held))];
+}

@@ -1,0 +1,247 @@
+import type { Locator } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+/** Notes what the node's actions find: the new value, and the state after the write. */
+const onChange = [
+  { type: 'state.set', target: 'heard', value: '{{ this.value }}' },
+  { type: 'state.set', target: 'found', value: '{{ state.form.x }}' },
+];
+const bound = { label: 'X', bindTo: 'form.x', onChange };
+const options = ['a', 'b', { value: 3, label: 'Three' }];
+
+const root = () => stage.page.locator('.kivo-page');
+const press = (name: string) => (page: Locator) => page.getByText(name, { exact: true }).click();
+const fill = (text: string) => (page: Locator) => page.getByLabel('X').fill(text);
+/** Key by key, as people do it. */
+const type = (text: string) => (page: Locator) => page.getByLabel('X').pressSequentially(text);
+const choose = (label: string) => (page: Locator) => page.getByLabel('X').selectOption({ label });
+
+interface Change {
+  readonly node: Partial<ComponentNode> & { readonly type: string };
+  readonly act: (page: Locator) => Promise<unknown>;
+  readonly from?: unknown;
+  readonly to: unknown;
+}
+
+const CHANGES: readonly Change[] = [
+  { node: { type: 'TextInput' }, act: fill('Ann'), to: 'Ann' },
+  { node: { type: 'TextInput' }, act: fill(''), from: 12, to: '' },
+  { node: { type: 'Textarea' }, act: fill('two\nlines'), to: 'two\nlines' },
+  { node: { type: 'NumberInput' }, act: type('1.05'), to: 1.05 },
+  { node: { type: 'NumberInput' }, act: type('-2'), to: -2 },
+  { node: { type: 'NumberInput' }, act: type('1e3'), to: 1000 },
+  { node: { type: 'NumberInput' }, act: fill('13'), from: '12', to: 13 },
+  { node: { type: 'NumberInput' }, act: fill(''), from: 5, to: undefined },
+  { node: { type: 'DatePicker' }, act: fill('2026-03-05'), to: '2026-03-05' },
+  { node: { type: 'DatePicker' }, act: fill(''), from: '2026-03-05', to: undefined },
+  { node: { type: 'TimePicker' }, act: fill('09:30'), to: '09:30' },
+  { node: { type: 'DateTimePicker' }, act: fill('2026-03-05T09:30'), to: '2026-03-05T09:30' },
+  { node: { type: 'Checkbox' }, act: press('X'), to: true },
+  { node: { type: 'Switch' }, act: press('X'), from: 'yes', to: false },
+  { node: { type: 'Slider', min: 5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: 'none', to: 6 },
+  { node: { type: 'Slider', min: -5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: null, to: 1 },
+  { node: { type: 'Select', options }, act: choose('Three'), to: '3' },
+  { node: { type: 'Select', options }, act: page => page.getByLabel('X').press('ArrowDown'), to: 'a' },
+  { node: { type: 'Select', options, placeholder: 'None' }, act: choose('None'), from: 'a', to: '' },
+  { node: { type: 'MultiSelect', options }, act: press('Three'), from: ['a', 3, 'a'], to: ['a', 'a'] },
+  { node: { type: 'MultiSelect', options }, act: press('b'), from: 'a', to: ['b'] },
+  { node: { type: 'RadioGroup', options }, act: press('Three'), from: 'a', to: '3' },
+  { node: { type: 'RadioGroup', options, variant: 'chips' }, act: press('Three'), from: 3, to: '3' },
+  {
+    node: { type: 'RadioGroup', options, variant: 'chips' },
+    act: page => page.getByRole('radio', { name: 'b' }).press('ArrowRight'),
+    from: 'b',
+    to: '3',
+  },
+  { node: { type: 'RichTextEditor' }, act: fill('# Hi'), to: '# Hi' },
+];
+
+test.each(CHANGES)('$node.type over $from writes $to, and then tells its actions', async ({ node, act, from, to }) => {
+  await stage.showNodes([{ ...bound, ...node }], { form: { x: from, other: 1 } });
+  await act(root());
+  const { form, heard, found } = (await stage.state()) as {
+    form: { x: unknown; other: unknown };
+    heard: unknown;
+    found: unknown;
+  };
+  expect({ form, heard, found }).toEqual({ form: { x: to, other: 1 }, heard: to, found: to });
+});
+
+test.each(['TextInput', 'Textarea', 'RichTextEditor'])(
+  'in a %s one step takes back what was typed in one go',
+  async type => {
+    await stage.showNodes([{ type, label: 'X', bindTo: 'x' }], { x: 'Dear ' });
+    await root().getByLabel('X').click();
+    await stage.page.keyboard.press('End');
+    await stage.page.keyboard.type('Ann');
+    expect(await stage.state()).toEqual({ x: 'Dear Ann' });
+    await stage.page.keyboard.press('Control+z');
+    expect(await stage.state()).toEqual({ x: 'Dear ' });
+  },
+);
+
+test('the wheel scrolls the page, and leaves a number that has the focus as it is', async () => {
+  const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
+  await stage.showNodes([{ type: 'NumberInput', label: 'X', bindTo: 'x' }, ...lines], { x: 5 });
+  const field = root().getByLabel('X');
+  await field.click();
+  await stage.page.mouse.wheel(0, 60);
+  await expect.poll(() => stage.page.evaluate(() => document.scrollingElement?.scrollTop)).toBe(60);
+  await stage.page.keyboard.type('0');
+  expect(await stage.state()).toEqual({ x: 50 });
+});
+
+test('without a place in the state an input only tells its actions', async () => {
+  const free = { label: 'X', onChange };
+  for (const type of ['TextInput', 'Textarea']) {
+    await stage.showNodes([
+      { ...free, type },
+      { ...free, type: 'Switch', label: 'On' },
+    ]);
+    await root().getByLabel('X').pressSequentially('ab');
+    expect(await stage.state()).toEqual({ heard: 'b', found: undefined });
+    expect(await root().getByLabel('X').inputValue()).toBe('');
+  }
+  for (let i = 0; i < 2; i++) await root().getByRole('switch').click();
+  expect((await stage.state()).heard).toBe(true);
+});
+
+test('options come from a source that yields a list', async () => {
+  const select = { type: 'Select', label: 'X', bindTo: 'x', options: [], source: '{{ state.all }}' };
+  await stage.showNodes([select, { ...select, type: 'MultiSelect', source: 'none', label: 'Y' }], {
+    all: [1, { value: 2, label: 'Two' }],
+    x: 2,
+  });
+  expect(await root().ariaSnapshot()).toBe(
+    [
+      '- text: X',
+      '- combobox "X":',
+      '  - option "1"',
+      '  - option "Two" [selected]',
+      '- group "Y":',
+      '  - text: "Y"',
+      '  - paragraph: No options',
+    ].join('\n'),
+  );
+});
+
+test('a combobox finds, picks and forgets', async () => {
+  const cities = ['Berlin', 'Bern', { value: 'p', label: 'Paris' }];
+  await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: cities }], { city: 'p' });
+  const field = root().getByRole('combobox');
+  const offered = () => root().getByRole('option').allTextContents();
+  expect(await field.inputValue()).toBe('Paris');
+  await field.click();
+  expect(await offered()).toEqual(['Berlin', 'Bern', 'Paris']);
+  await field.fill('ER');
+  expect(await offered()).toEqual(['Berlin', 'Bern']);
+  await root().getByRole('option', { name: 'Bern' }).click();
+  expect([await field.inputValue(), await offered(), await stage.state()]).toEqual(['Bern', [], { city: 'Bern' }]);
+
+  // The field still has the focus.
+  await field.click();
+  expect(await offered()).toHaveLength(3);
+
+  // The keyboard does the same.
+  await field.fill('p');
+  for (const key of ['ArrowDown', 'Enter']) await field.press(key);
+  expect(await stage.state()).toEqual({ city: 'p' });
+
+  await field.fill('nowhere');
+  expect(await root().getByRole('listbox').textContent()).toBe('No matches');
+  await field.blur();
+  await expect.poll(() => field.inputValue()).toBe('Paris');
+  expect(await offered()).toEqual([]);
+});
+
+test('the keys with which people choose a Chinese or Japanese word choose no option', async () => {
+  await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
+  const field = root().getByRole('combobox');
+  await field.focus();
+  const inputMethod = await stage.page.context().newCDPSession(stage.page);
+  await inputMethod.send('Input.imeSetComposition', { text: '京', selectionStart: 1, selectionEnd: 1 });
+  for (const key of ['ArrowDown', 'Enter']) await field.press(key);
+  expect(await stage.state()).toEqual({});
+  await inputMethod.send('Input.insertText', { text: '京都' });
+  for (const key of ['ArrowDown', 'Enter']) await field.press(key);
+  expect(await stage.state()).toEqual({ city: '京都' });
+});
+
+test('the tools of a text editor write Markdown around the selection, which the preview shows', async () => {
+  await stage.showNodes([{ type: 'RichTextEditor', label: 'Text', bindTo: 'text' }], { text: 'one two' });
+  const area = root().getByRole('textbox');
+  await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(4, 7));
+  await root().getByTitle('Bold').click();
+  expect(await area.evaluate((element: HTMLTextAreaElement) => element.selectionStart)).toBe(11);
+  await root().getByTitle('Heading').press('Enter');
+  expect(await stage.state()).toEqual({ text: '## one **two**' });
+  for (const [keys, text] of [
+    ['Control+z', 'one **two**'],
+    ['Control+z', 'one two'],
+    ['Control+Shift+z', 'one **two**'],
+    ['Control+Shift+z', '## one **two**'],
+  ] as const) {
+    await stage.page.keyboard.press(keys);
+    expect(await stage.state()).toEqual({ text });
+  }
+  await root().getByRole('tab', { name: 'Preview' }).click();
+  expect(await root().locator('h2 strong').textContent()).toBe('two');
+  await root().getByTitle('Bold').click();
+  expect(await stage.state()).toEqual({ text: '## one **two**' });
+});
+
+test('every input can be reached by keyboard, is named and shows that it has the focus', async () => {
+  const types = CHANGES.map(({ node }) => node).filter(
+    (node, at, all) => all.findIndex(({ type }) => type === node.type) === at,
+  );
+  await stage.showNodes([
+    ...types.map(node => ({ ...node, label: node.type })),
+    { type: 'Combobox', label: 'Combobox' },
+  ]);
+  const reached: string[] = [];
+  await stage.page.mouse.click(0, 0);
+  for (;;) {
+    await stage.page.keyboard.press('Tab');
+    const focused = stage.page.locator(':focus');
+    if (await stage.page.evaluate(() => document.activeElement === document.body)) break;
+    // Inside a native picker the browser itself shows the focus.
+    if ((await focused.count()) === 0) continue;
+    expect(await focused.evaluate(element => getComputedStyle(element).outlineWidth)).toBe('2px');
+    const [line = ''] = (await focused.ariaSnapshot()).split('\n');
+    reached.push(line.replace(/^- |:.*$/g, ''));
+  }
+  expect([...new Set(reached)]).toMatchInlineSnapshot(`
+    [
+      "textbox "TextInput"",
+      "textbox "Textarea"",
+      "spinbutton "NumberInput"",
+      "textbox "DatePicker"",
+      "textbox "TimePicker"",
+      "textbox "DateTimePicker"",
+      "checkbox "Checkbox"",
+      "switch "Switch"",
+      "slider "Slider"",
+      "combobox "Select"",
+      "checkbox "a"",
+      "checkbox "b"",
+      "checkbox "Three"",
+      "radio "a"",
+      "button "Bold"",
+      "button "Italic"",
+      "button "List item"",
+      "button "Heading"",
+      "button "Code"",
+      "tab "Write" [selected]",
+      "textbox "RichTextEditor"",
+      "combobox "Combobox" [expanded]",
+    ]
+  `);
+});

@@ -1,0 +1,45 @@
+import { type ReactNode, useId } from 'react';
+import { useTranslations } from 'use-intl';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useOptions } from '#app-renderer/values/options.ts';
+import { LABEL_LOOK, TICK_LOOK, TickField } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+
+export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'>): ReactNode {
+  const { node, evalCtx, interpolate } = props;
+  const [chosen, change] = useInput(props, INPUT_VALUES.MultiSelect);
+  const options = useOptions(node, evalCtx);
+  const t = useTranslations('runtime');
+  const id = useId();
+  const tick = (value: string, ticked: boolean) =>
+    change(ticked ? [...new Set([...chosen, value])] : chosen.filter(other => other !== value));
+  return (
+    <fieldset aria-labelledby={node.label && id} className="flex min-w-0 flex-col gap-1.5">
+      {node.label && (
+        <span id={id} className={LABEL_LOOK}>
+          {interpolate(node.label)}
+        </span>
+      )}
+      <div className="max-h-48 overflow-y-auto rounded-md border border-input bg-background p-1">
+        {options.length === 0 && (
+          <p className="px-2 py-1.5 text-muted-foreground text-sm">{node.emptyText ?? t('noOptions')}</p>
+        )}
+        {options.map(({ value, label }, index) => (
+          <TickField
+            // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+            key={index}
+            label={label}
+            className="w-full rounded px-2 py-1.5 hover:bg-muted"
+          >
+            <input
+              type="checkbox"
+              checked={chosen.includes(value)}
+              onChange={event => tick(value, event.target.checked)}
+              className={TICK_LOOK}
+            />
+          </TickField>
+        ))}
+      </div>
+    </fieldset>
+  );
+}

@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { Field, LINE_LOOK } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+
+type PickerProps = ComponentRendererProps<'DatePicker' | 'TimePicker' | 'DateTimePicker'>;
+
+const CONTROLS = { DatePicker: 'date', TimePicker: 'time', DateTimePicker: 'datetime-local' } as const;
+
+function Picker(props: PickerProps): ReactNode {
+  const { node } = props;
+  const [value, change] = useInput(props, INPUT_VALUES[node.type]);
+  return (
+    <Field {...props}>
+      {id => (
+        <input
+          id={id}
+          type={CONTROLS[node.type]}
+          value={value}
+          min={node.min}
+          max={node.max}
+          step={node.type === 'TimePicker' ? node.step : undefined}
+          onChange={event => change(event.target.value)}
+          className={LINE_LOOK}
+        />
+      )}
+    </Field>
+  );
+}
+
+export { Picker as DatePickerComponent, Picker as DateTimePickerComponent, Picker as TimePickerComponent };

@@ -1,0 +1,89 @@
+import { type ReactNode, useId, useRef, useState } from 'react';
+import Markdown from 'react-markdown';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { markdownElements, markdownExtensions } from '#app-renderer/markdown/markdown-elements.tsx';
+import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
+import { LABEL_LOOK } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+import { type Edited, prefixLine, type Selected, wrapSelection } from './markdown-edits.ts';
+import { WritingArea } from './writing-area.tsx';
+
+const TOOLS: readonly { glyph: string; title: string; edit: (selected: Selected) => Edited }[] = [
+  { glyph: 'B', title: 'Bold', edit: selected => wrapSelection(selected, '**') },
+  { glyph: 'I', title: 'Italic', edit: selected => wrapSelection(selected, '*') },
+  { glyph: '•', title: 'List item', edit: selected => prefixLine(selected, '- ') },
+  { glyph: 'H', title: 'Heading', edit: selected => prefixLine(selected, '## ') },
+  { glyph: '‹›', title: 'Code', edit: selected => wrapSelection(selected, '`') },
+];
+
+const MODES = { write: 'Write', preview: 'Preview' };
+
+export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextEditor'>): ReactNode {
+  const { label, placeholder, rows = 6 } = props.node;
+  const [text, change] = useInput(props, INPUT_VALUES.RichTextEditor);
+  const [mode, setMode] = useState<keyof typeof MODES>('write');
+  const area = useRef<HTMLTextAreaElement>(null);
+  const id = useId();
+
+  const apply = (edit: (selected: Selected) => Edited) => {
+    const writing = area.current;
+    if (!writing) return;
+    const edited = edit({ text, start: writing.selectionStart, end: writing.selectionEnd });
+    // Written as if by hand, which the writer can undo. A new value would make the area forget all edits before it.
+    writing.select();
+    document.execCommand('insertText', false, edited.text);
+    writing.setSelectionRange(edited.caret, edited.caret);
+  };
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      {label && (
+        <label htmlFor={id} className={LABEL_LOOK}>
+          {props.interpolate(label)}
+        </label>
+      )}
+      <div className="overflow-hidden rounded-md border border-input bg-background">
+        <div className="flex items-center justify-between gap-2 border-border border-b bg-muted/40 px-1.5 py-1">
+          <div role="toolbar" aria-controls={id} className="flex gap-0.5">
+            {TOOLS.map(({ glyph, title, edit }) => (
+              <button
+                key={title}
+                type="button"
+                title={title}
+                aria-label={title}
+                // The text keeps the focus and its selection.
+                onMouseDown={event => event.preventDefault()}
+                onClick={() => apply(edit)}
+                className="h-7 min-w-7 rounded px-1.5 font-medium text-foreground text-xs hover:bg-muted"
+              >
+                {glyph}
+              </button>
+            ))}
+          </div>
+          <SmallTabs tabs={MODES} chosen={mode} onChoose={setMode} />
+        </div>
+        {mode === 'write' ? (
+          <WritingArea
+            area={area}
+            id={id}
+            rows={rows}
+            text={text}
+            placeholder={placeholder}
+            onWrite={change}
+            className="block w-full resize-y bg-transparent px-3 py-2 text-foreground text-sm -outline-offset-2 placeholder:text-muted-foreground"
+          />
+        ) : (
+          <div className="min-h-24 px-3 py-2 text-foreground text-sm">
+            {text ? (
+              <Markdown remarkPlugins={markdownExtensions} components={markdownElements}>
+                {text}
+              </Markdown>
+            ) : (
+              <p className="text-muted-foreground">Nothing to preview</p>
+            )}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}

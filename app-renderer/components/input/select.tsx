@@ -1,0 +1,32 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useOptions } from '#app-renderer/values/options.ts';
+import { Field, LINE_LOOK } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+
+export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactNode {
+  const { node, evalCtx, interpolate } = props;
+  const [value, change] = useInput(props, INPUT_VALUES.Select);
+  const options = useOptions(node, evalCtx);
+  const entries = node.placeholder ? [{ value: '', label: interpolate(node.placeholder) }, ...options] : options;
+  return (
+    <Field {...props}>
+      {id => (
+        <select id={id} value={value} onChange={event => change(event.target.value)} className={`${LINE_LOOK} pl-2`}>
+          {/* For a value that no entry has, a list shows its first. It must still notice when people choose that one. */}
+          {entries.every(entry => entry.value !== value) && (
+            <option value={value} hidden>
+              {entries[0]?.label}
+            </option>
+          )}
+          {entries.map((entry, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+            <option key={index} value={entry.value}>
+              {entry.label}
+            </option>
+          ))}
+        </select>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
+import { FIELD_LOOK, Field, LINE_LOOK } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+
+export function TextInputComponent(props: ComponentRendererProps<'TextInput'>): ReactNode {
+  const { icon, size, placeholder } = props.node;
+  const [value, change] = useInput(props, INPUT_VALUES.TextInput);
+  const large = size === 'lg';
+  const look = large ? `${FIELD_LOOK} kivo-input--lg h-12 px-4 text-base` : LINE_LOOK;
+  const inset = large ? 'pl-12' : 'pl-9';
+  return (
+    <Field {...props}>
+      {id => {
+        const control = (
+          <input
+            id={id}
+            type="text"
+            value={value}
+            placeholder={placeholder}
+            onChange={event => change(event.target.value)}
+            className={`${look} ${icon ? `kivo-input--icon ${inset}` : ''}`}
+          />
+        );
+        if (!icon && !large) return control;
+        return (
+          <div className="relative">
+            <IconGlyph
+              name={icon}
+              size={large ? 20 : 16}
+              className={`pointer-events-none absolute top-1/2 -translate-y-1/2 text-muted-foreground ${large ? 'left-4' : 'left-3'}`}
+            />
+            {control}
+          </div>
+        );
+      }}
+    </Field>
+  );
+}

@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { FIELD_LOOK, Field } from './field.tsx';
+import { INPUT_VALUES, useInput } from './input-values.ts';
+import { WritingArea } from './writing-area.tsx';
+
+export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): ReactNode {
+  const { rows = 4, placeholder } = props.node;
+  const [value, change] = useInput(props, INPUT_VALUES.Textarea);
+  return (
+    <Field {...props}>
+      {id => (
+        <WritingArea
+          id={id}
+          rows={rows}
+          text={value}
+          placeholder={placeholder}
+          onWrite={change}
+          className={`${FIELD_LOOK} block resize-y px-3 py-2 text-sm`}
+        />
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,27 @@
+import type { CSSProperties, ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+
+const GAPS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
+
+export function GridComponent({ node, renderChild }: ComponentRendererProps<'Grid'>): ReactNode {
+  const { columns = 2, gap = 'md', children } = node;
+  const count = Math.max(1, columns);
+  const { className, style } = gridColumnsStyle(count);
+  const hook = count <= 4 ? `kivo-grid--cols-${count}` : '';
+  return (
+    <div className={`kivo-grid ${hook} ${className} ${GAPS[gap]}`} style={style}>
+      {drawChildren(children, renderChild)}
+    </div>
+  );
+}
+
+/** Equal columns. Up to four of them fold where the page is narrow; more are always all there. */
+export function gridColumnsStyle(columns: number): { className: string; style: CSSProperties } {
+  if (columns > 4) return { className: 'grid', style: { gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` } };
+  return {
+    className:
+      'grid grid-cols-1 @2xl:grid-cols-[repeat(var(--grid-cols-sm),minmax(0,1fr))] @3xl:grid-cols-[repeat(var(--grid-cols-md),minmax(0,1fr))]',
+    style: { '--grid-cols-sm': Math.min(columns, 2), '--grid-cols-md': columns } as CSSProperties,
+  };
+}

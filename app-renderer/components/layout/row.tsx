@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { STACK_GAPS } from './column.tsx';
+
+const JUSTIFY = { start: 'justify-start', center: 'justify-center', end: 'justify-end', between: 'justify-between' };
+const ALIGN = { stretch: 'items-stretch', start: 'items-start', center: 'items-center', end: 'items-end' };
+
+export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'>): ReactNode {
+  const { gap = 'md', fit = 'stretch', justify = 'start', align = 'stretch', wrap = true, weights, children } = node;
+  const share = (place: number) => ({
+    className: 'min-w-[min(200px,100%)] basis-0',
+    style: { flexGrow: weights?.[place] ?? 1 },
+  });
+  return (
+    <div className={`flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
+      {drawChildren(children, renderChild, (_, place) =>
+        fit === 'content' ? { className: 'max-w-full' } : share(place),
+      )}
+    </div>
+  );
+}

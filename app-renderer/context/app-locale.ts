@@ -1,0 +1,41 @@
+import { createContext, useContext } from 'react';
+import { lookupSupported } from '#i18n/locales.ts';
+import { displayLanguage } from '#platform/agent/locale-steer.ts';
+import type { AppI18n } from '#platform/dsl/document/app-meta.ts';
+
+/** The language in which a running app shows its texts. It starts from the host's own, and may be none of the host's. */
+export interface AppLocale {
+  /** Absent only for an app that declares no languages. */
+  readonly locale?: string | undefined;
+  readonly defaultLocale: string;
+  readonly mode?: AppI18n['mode'] | undefined;
+  readonly supportedLocales: readonly string[];
+}
+
+const UNDECLARED: AppLocale = { defaultLocale: 'en', supportedLocales: [] };
+
+/** The first candidate that the app supports, unless the app fixes its language. Empty candidates don't count. */
+export function resolveAppLocale(
+  i18n: AppI18n | undefined,
+  candidates: readonly (string | null | undefined)[],
+): AppLocale {
+  if (!i18n) return UNDECLARED;
+  const wanted = i18n.mode === 'auto' ? candidates : [];
+  const matches = wanted.map(candidate => candidate && lookupSupported(candidate, i18n.supportedLocales));
+  return { ...i18n, locale: matches.find(Boolean) || i18n.defaultLocale };
+}
+
+export const AppLocaleContext = createContext<AppLocale>(UNDECLARED);
+export const useAppLocale = (): AppLocale => useContext(AppLocaleContext);
+
+/** The name of a language in that language. */
+export const languageDisplayName = (locale: string): string => displayLanguage(locale, locale);
+
+const COOKIE_MAX_AGE_S = 365 * 86_400;
+
+/** Keeps the viewer's choice of language for the app's pages on the web. */
+export function writeAppLocaleCookie(appId: string, locale: string): void {
+  const secure = location.protocol === 'https:' ? '; secure' : '';
+  // biome-ignore lint/suspicious/noDocumentCookie: what reads the cookie needs it before any asynchronous store answers
+  document.cookie = `NEXT_LOCALE_app_${encodeURIComponent(appId)}=${encodeURIComponent(locale)}; path=/; max-age=${COOKIE_MAX_AGE_S}; samesite=lax${secure}`;
+}

@@ -1,0 +1,42 @@
+import { useCallback, useMemo } from 'react';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { dispatch } from '#platform/runtime/actions/dispatcher.ts';
+import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+import type { ActionDispatch, ActionOptions } from './component-props.ts';
+
+/** Runs actions in the given context. */
+export type RunActions = (
+  actions: ActionList | undefined,
+  evalCtx: EvalContext,
+  options?: ActionOptions,
+) => Promise<void>;
+
+/** How all actions of a session's page run. */
+export function useRunActions(): RunActions {
+  const deps = useActionDeps();
+  const { readOnly } = useRuntime();
+  return useCallback(
+    (actions, evalCtx, { origin = 'user' } = {}) => {
+      if (readOnly) {
+        deps.store.getState().pushToast(deps.t('readOnlyShare'), 'info');
+        return Promise.resolve();
+      }
+      const run = dispatch(actions, { ...deps, evalCtx, origin });
+      run.catch(error => console.error('[kivo] actions failed:', error));
+      return run;
+    },
+    [deps, readOnly],
+  );
+}
+
+/** Runs actions in `evalCtx` unless another context is given. */
+export function useActionDispatch(evalCtx: EvalContext): ActionDispatch {
+  const runActions = useRunActions();
+  return useMemo(() => dispatchIn(evalCtx, runActions), [evalCtx, runActions]);
+}
+
+export const dispatchIn =
+  (evalCtx: EvalContext, runActions: RunActions): ActionDispatch =>
+  (actions, otherCtx = evalCtx, options) =>
+    runActions(actions, otherCtx, options);

@@ -1,0 +1,44 @@
+import { useEffect, useEffectEvent, useMemo } from 'react';
+import { pickLocalized } from '#i18n/localized.ts';
+import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { interpolate } from '#platform/dsl/expression/templates.ts';
+import { useEvalContext } from '#platform/runtime/react/runtime-hooks.ts';
+import { useAppLocale } from '../context/app-locale.ts';
+import { useActionDispatch } from '../context/use-action-dispatch.ts';
+import type { RarezazBridge } from './rarezaz-bridge.ts';
+import { buildRarezazModel } from './rarezaz-model.ts';
+
+interface RarezazBridgeSyncProps {
+  readonly bridge: RarezazBridge;
+  readonly rarezaz: AppRarezaz | undefined;
+}
+
+/** Keeps the host's menus, tray, shortcuts and badge in step with the app, and runs what people choose there. */
+export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): null {
+  const evalCtx = useEvalContext();
+  const { locale, defaultLocale } = useAppLocale();
+  const dispatch = useActionDispatch(evalCtx);
+  const { model, commands } = useMemo(
+    () =>
+      buildRarezazModel(rarezaz, {
+        localize: text => pickLocalized(text, locale ?? defaultLocale, defaultLocale),
+        evaluate: expression => evaluate(expression, evalCtx),
+        interpolate: template => interpolate(template, evalCtx),
+      }),
+    [rarezaz, evalCtx, locale, defaultLocale],
+  );
+
+  // The model is made anew at every change of the session; only its text tells whether anything in it is new.
+  const text = JSON.stringify(model);
+  useEffect(() => {
+    bridge.publish(JSON.parse(text));
+  }, [bridge, text]);
+
+  const run = useEffectEvent((commandId: string) => {
+    const actions = commands.get(commandId);
+    if (actions) dispatch(actions);
+  });
+  useEffect(() => bridge.onCommand(commandId => run(commandId)), [bridge]);
+  return null;
+}

@@ -1,0 +1,78 @@
+import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
+import type { Components, ExtraProps } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { isHttpUrl, isThisPage, scrollToAnchor } from '../values/links.ts';
+
+export const markdownExtensions = [remarkGfm];
+
+type Tag = keyof Components;
+
+/** An element with a look of its own. What the Markdown itself gives it, such as the language of code, stays. */
+const styled =
+  <T extends Tag>(tag: T, look: string) =>
+  ({ node: _, className = '', ...props }: ComponentProps<T> & ExtraProps): ReactNode =>
+    createElement(tag, { ...props, className: `${look} ${className}` });
+
+const LIST = 'my-3 space-y-1.5 pl-6 first:mt-0 last:mb-0 marker:text-muted-foreground';
+
+/** How rich text looks wherever apps and agents show it. */
+export const markdownElements: Components = {
+  h1: styled('h1', 'mt-6 mb-4 font-bold text-2xl leading-tight tracking-tight first:mt-0'),
+  h2: styled(
+    'h2',
+    'mt-7 mb-3 border-border/60 border-b pb-1.5 font-semibold text-xl leading-snug tracking-tight first:mt-0',
+  ),
+  h3: styled('h3', 'mt-5 mb-2 font-semibold text-lg leading-snug tracking-tight first:mt-0'),
+  h4: styled('h4', 'mt-4 mb-2 font-semibold text-base first:mt-0'),
+  h5: styled('h5', 'mt-4 mb-1.5 font-semibold text-sm first:mt-0'),
+  h6: styled('h6', 'mt-4 mb-1.5 font-semibold text-muted-foreground text-sm uppercase tracking-wide first:mt-0'),
+  p: styled('p', 'my-3 leading-relaxed first:mt-0 last:mb-0'),
+  a: MarkdownAnchor,
+  strong: styled('strong', 'font-semibold text-foreground'),
+  em: styled('em', 'italic'),
+  del: styled('del', 'line-through opacity-70'),
+  ul: styled('ul', `list-disc ${LIST}`),
+  ol: styled('ol', `list-decimal ${LIST}`),
+  li: styled('li', 'leading-relaxed [&.task-list-item]:list-none [&>ol]:my-1.5 [&>p]:my-0 [&>ul]:my-1.5'),
+  blockquote: styled('blockquote', 'my-4 border-border border-l-[3px] pl-4 text-muted-foreground italic [&>p]:my-1.5'),
+  hr: styled('hr', 'my-6 border-border'),
+  code: styled('code', 'rounded bg-muted px-1.5 py-0.5 font-mono text-[0.85em] text-foreground'),
+  pre: styled(
+    'pre',
+    'my-4 overflow-x-auto rounded-md border border-border bg-muted p-3.5 font-mono text-[0.85em] leading-relaxed [&>code]:rounded-none [&>code]:bg-transparent [&>code]:p-0 [&>code]:text-[1em]',
+  ),
+  table: ({ node: _, ...props }) => (
+    <div className="my-4 overflow-x-auto rounded-md border border-border">
+      <table {...props} className="w-full border-collapse text-sm [&_tr:last-child>td]:border-b-0" />
+    </div>
+  ),
+  th: styled('th', 'border-border border-b bg-muted px-3 py-2 text-left font-semibold'),
+  td: styled('td', 'border-border/60 border-b px-3 py-2 align-top'),
+};
+
+interface MarkdownAnchorProps extends ComponentProps<'a'>, ExtraProps {
+  /** Where the link leads, if not to its target as written. */
+  readonly address?: string | undefined;
+}
+
+/** A link. Web pages open in a window of their own; the page itself never leaves for another address. */
+export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnchorProps): ReactNode {
+  // An unsafe target arrives empty, and would load the page again.
+  const to = href || '#';
+  const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
+  // What follows the path belongs to the host, which would show another screen for it.
+  const followAnchor = (event: MouseEvent) => {
+    if (!isThisPage(to)) return;
+    event.preventDefault();
+    scrollToAnchor(to);
+  };
+  return (
+    <a
+      {...props}
+      {...outside}
+      href={address || to}
+      onClick={followAnchor}
+      className="font-medium text-primary underline underline-offset-2 hover:opacity-80"
+    />
+  );
+}

@@ -1,0 +1,47 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslations } from 'use-intl';
+import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import type { RuntimeFields } from '#platform/runtime/state/store.ts';
+import { BusySpinner } from '../widgets/busy-spinner.tsx';
+
+/** The element of the host's page, if it has one, that shows that an app is starting. */
+export const APP_BOOT_STATUS_SLOT_ID = 'app-boot-status-slot';
+/** Shorter waits need no explanation. */
+export const BOOTING_DELAY_MS = 600;
+/** What runs apps' own operations goes to rest this long after the last one. */
+export const SANDBOX_COLD_AFTER_MS = 60_000;
+
+/** Says so where the host has a place for it while an operation waits for what runs it to start. */
+export function SandboxBootingIndicator(): ReactNode {
+  const t = useTranslations('appRunner.booting');
+  const cold = useRuntimeStore(isSandboxCold);
+  const [slot, setSlot] = useState<HTMLElement | null>(null);
+  const [shown, setShown] = useState(false);
+  useEffect(() => setSlot(document.getElementById(APP_BOOT_STATUS_SLOT_ID)), []);
+  useEffect(() => {
+    if (!cold) return;
+    const timer = setTimeout(() => setShown(true), BOOTING_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      setShown(false);
+    };
+  }, [cold]);
+  if (!slot || !shown) return null;
+  return createPortal(
+    <div
+      role="status"
+      className="inline-flex items-center gap-2 rounded-full border border-shell-border bg-shell-surface px-3 py-1 text-shell-muted text-xs"
+    >
+      <BusySpinner />
+      {t('title')}
+    </div>,
+    slot,
+  );
+}
+
+function isSandboxCold({ activities, sandboxWarmedAt }: RuntimeFields): boolean {
+  const operation = activities.find(({ kind }) => kind === 'operation');
+  if (!operation) return false;
+  return sandboxWarmedAt === null || operation.startedAt - sandboxWarmedAt > SANDBOX_COLD_AFTER_MS;
+}

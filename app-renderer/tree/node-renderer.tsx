@@ -1,0 +1,68 @@
+import { memo, type ReactNode, useMemo } from 'react';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { interpolate } from '#platform/dsl/expression/templates.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { useEvalContext, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+import { useAppLocale } from '../context/app-locale.ts';
+import type { RendererTools } from '../context/component-props.ts';
+import { PageScopeContext, usePageScope } from '../context/page-scope.ts';
+import { dispatchIn, type RunActions, useRunActions } from '../context/use-action-dispatch.ts';
+import { findRenderer } from './component-registry.ts';
+import { localizeNodeProps } from './localize-node.ts';
+import { NodeProbe } from './node-probe.tsx';
+
+export interface PageRootRendererProps {
+  readonly node: ComponentNode;
+  /** The page's key in the app's document. */
+  readonly pageKey?: string | undefined;
+}
+
+/** Draws a page against what the session holds now. */
+export function PageRootRenderer({ node, pageKey }: PageRootRendererProps): ReactNode {
+  const evalCtx = useEvalContext();
+  const { locale, defaultLocale } = useAppLocale();
+  const tagged = useRuntime().mode === 'builder-preview';
+  const runActions = useRunActions();
+  const scope = useMemo(
+    () => ({ pageKey, locale, defaultLocale, tagged, runActions }),
+    [pageKey, locale, defaultLocale, tagged, runActions],
+  );
+  return (
+    <PageScopeContext value={scope}>
+      <NodeRenderer node={node} evalCtx={evalCtx} />
+    </PageScopeContext>
+  );
+}
+
+interface NodeRendererProps {
+  readonly node: ComponentNode;
+  readonly evalCtx: EvalContext;
+}
+
+/** Draws one node by the renderer of its type, unless the node's condition hides it. */
+const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererProps): ReactNode {
+  const { locale, defaultLocale, tagged, runActions } = usePageScope();
+  const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
+  if (node.showIf && !evaluate(node.showIf, evalCtx)) return null;
+  const Renderer = findRenderer(node.type);
+  if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
+  const drawn = <Renderer node={localized} {...toolsIn(evalCtx, runActions)} />;
+  if (!tagged || !node.id) return drawn;
+  return (
+    <>
+      <NodeProbe id={node.id} type={node.type} />
+      {drawn}
+    </>
+  );
+});
+
+function toolsIn(evalCtx: EvalContext, runActions: RunActions): RendererTools {
+  return {
+    evalCtx,
+    dispatch: dispatchIn(evalCtx, runActions),
+    renderChild: (node, otherCtx = evalCtx) => <NodeRenderer node={node} evalCtx={otherCtx} />,
+    interpolate: text => toDisplayText(interpolate(text, evalCtx)),
+  };
+}

@@ -1,0 +1,36 @@
+import { type RuntimeInfo, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+import { decodeUrlText } from '#platform/runtime/transport/asset-ref.ts';
+import { browserRuntimeTransport } from '#platform/runtime/transport/browser-transport.ts';
+
+/** A medium as nodes name it. The app's asset wins over the address. */
+export interface MediaRef {
+  readonly asset?: string | undefined;
+  readonly src?: string | undefined;
+}
+
+/** The address from which this page loads a medium of the running app. */
+export function useAssetSrc(ref: MediaRef): string | undefined {
+  return assetSrc(useRuntime(), ref);
+}
+
+type Host = Pick<RuntimeInfo, 'appId' | 'transport' | 'assetVersionId' | 'cdnAssetUrls'>;
+
+export function assetSrc({ appId, transport, assetVersionId, cdnAssetUrls }: Host, { asset, src }: MediaRef) {
+  if (asset) return transport.assetUrl({ appId, name: asset, versionId: assetVersionId, cdnAssetUrls });
+  const [owner, fileId] = src?.match(UPLOADED_FILE)?.slice(1).map(decodeUrlText) ?? [];
+  return (owner && fileId && transport.fileUrl?.({ appId: owner, fileId })) || src;
+}
+
+/** Apps keep the web addresses of their uploaded and generated files. Other hosts serve them elsewhere. */
+const UPLOADED_FILE = /^\/api\/apps\/([^/?#]+)\/file\/([^/?#]+)$/;
+
+export const uploadedFileUrl = (appId: string, fileId: string): string =>
+  `/api/apps/${encodeURIComponent(appId)}/file/${encodeURIComponent(fileId)}`;
+
+/** The address of an asset on the web, for readers outside this page. */
+export const appAssetUrl = (
+  appId: string,
+  name: string,
+  versionId: string | undefined,
+  cdnAssetUrls: RuntimeInfo['cdnAssetUrls'],
+): string => browserRuntimeTransport.assetUrl({ appId, name, versionId, cdnAssetUrls });

@@ -1,0 +1,139 @@
+import { isPlainRecord, ownField } from '#base/records.ts';
+import { within } from '#base/with-timeout.ts';
+import { innerAgentSessionEntries } from '#infra/db/schema.ts';
+import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
+import { getSessionState } from '#modules/apps/sessions/session-state.ts';
+import {
+  createSession,
+  getOrCreateLatestSession,
+  getOrCreatePreviewSession,
+  listSessions,
+  loadSessionForViewer,
+  runtimeTemplateName,
+  type SessionRecord,
+} from '#modules/apps/sessions/session-store.ts';
+import { innerAgentSubpath, listUiMessages } from '#modules/apps/sessions/transcripts.ts';
+import type { UiMessage } from '#platform/agent/transcript-replay.ts';
+import type { AgentMessage } from '#platform/runtime/state/store.ts';
+import type { SessionState } from '#platform/runtime/transport/transport.ts';
+import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
+import type { CloudCalls } from '../cloud/endpoints.ts';
+import type { RarezazRuntime } from '../runtime/runtime.ts';
+import type { AppStore } from './apps.ts';
+
+/** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
+export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
+
+const MOST_LISTED = 100;
+
+/** Opens apps and their sessions for the device's user. */
+export class AppSessions {
+  readonly #viewer: RarezazRuntime['viewer'];
+  readonly #apps: AppStore;
+  readonly #cloud: Pick<CloudCalls, 'agentMessages'> | undefined;
+
+  constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: Pick<CloudCalls, 'agentMessages'>) {
+    this.#viewer = viewer;
+    this.#apps = apps;
+    this.#cloud = cloud;
+  }
+
+  /** All that the app's window needs. Without the asked session, the latest one. */
+  async open(appId: string, sessionId?: string): Promise<OpenedApp> {
+    const app = await this.#apps.get(appId);
+    if (!app) throw new Error('app is not installed');
+    if (app.revoked) throw new Error('This app has been revoked by its author or the platform');
+    const loaded = await this.#load(appId);
+    const session = await this.#choose(loaded, sessionId);
+    // This may wait for the service; the state is read after it, as it is then.
+    const initialMessages = await this.#agentChats(loaded, session.id);
+    return {
+      app,
+      spec: loaded.spec,
+      session: toSummary(session),
+      sessions: await this.list(appId),
+      initialState: await getSessionState(loaded.ownerId, session.id, loaded.spec.session?.initialState),
+      initialMessages,
+      initialActivities: [],
+    };
+  }
+
+  /** The id of the session that a window of the app shows: the asked one, or the latest, made when there is none. */
+  async resolveId(appId: string, sessionId?: string): Promise<string> {
+    return (await this.#choose(await this.#load(appId), sessionId)).id;
+  }
+
+  /** The newest first. */
+  async list(appId: string): Promise<SessionSummary[]> {
+    const { owner } = this.#viewer;
+    const sessions = await listSessions(owner.userId, appId, 'runtime', owner, { limit: MOST_LISTED });
+    return sessions.map(toSummary);
+  }
+
+  async create(appId: string): Promise<SessionSummary> {
+    const { ownerId, name, spec } = await this.#load(appId);
+    const session = await createSession(ownerId, appId, {
+      ...this.#viewer.owner,
+      initialState: spec.session?.initialState,
+      name: runtimeTemplateName(name, new Date()),
+    });
+    return toSummary(session);
+  }
+
+  /** The one session behind the Builder's preview of the app. */
+  async preview(appId: string): Promise<{ readonly id: string; readonly initialState: SessionState }> {
+    const { ownerId, spec } = await this.#load(appId);
+    const initialState = spec.session?.initialState;
+    const { id } = await getOrCreatePreviewSession(ownerId, appId, initialState);
+    return { id, initialState: await getSessionState(ownerId, id, initialState) };
+  }
+
+  async #load(appId: string): Promise<LoadedApp> {
+    const app = await loadAppForViewer(this.#viewer, appId, { draft: true });
+    if (!app) throw new Error('app not found');
+    return app;
+  }
+
+  async #choose({ id, ownerId, name, spec }: LoadedApp, sessionId: string | undefined): Promise<SessionRecord> {
+    const asked = sessionId === undefined ? null : await loadSessionForViewer(this.#viewer, sessionId);
+    if (asked?.appId === id) return asked;
+    return getOrCreateLatestSession(ownerId, id, this.#viewer.owner, spec.session?.initialState, name);
+  }
+
+  /** Agents run in the service, which keeps their chats; one that is kept here as well comes first. */
+  async #agentChats({ id, spec }: LoadedApp, sessionId: string): Promise<AgentMessage[]> {
+    const names = Object.entries(spec.agents ?? {}).flatMap(([name, { mode }]) => (mode === 'main' ? name : []));
+    const inService = await this.#cloudChats(id, sessionId, names);
+    const chats = names.map(async name => {
+      const here = await listUiMessages(innerAgentSessionEntries, sessionId, innerAgentSubpath(name));
+      const messages =
+        here.length > 0 ? here : ((ownField(inService, name) ?? []).filter(isPlainRecord) as UiMessage[]);
+      return messages.map(message => toAgentMessage(name, message));
+    });
+    return (await Promise.all(chats)).flat();
+  }
+
+  /** A slow or absent service means an empty chat, not a failure. */
+  async #cloudChats(appId: string, sessionId: string, names: readonly string[]): Promise<Chats> {
+    if (!this.#cloud || names.length === 0) return {};
+    const chats = this.#cloud.agentMessages(appId, sessionId, names).catch(() => ({}));
+    return within(CLOUD_REPLAY_TIMEOUT_MS, chats, {});
+  }
+}
+
+/** Agent name to messages. */
+type Chats = Awaited<ReturnType<CloudCalls['agentMessages']>>;
+
+const toSummary = ({ id, name, createdAt }: SessionRecord): SessionSummary => ({
+  id,
+  name,
+  createdAt: createdAt.toISOString(),
+});
+
+function toAgentMessage(agentName: string, message: UiMessage): AgentMessage {
+  if (message.role === 'user') {
+    const { id, role, text } = message;
+    return { id, agentName, role, kind: 'user-text', text, status: 'done' };
+  }
+  return { ...message, agentName, kind: 'assistant-text' };
+}

@@ -1,0 +1,170 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { db } from '#infra/db/db.ts';
+import { apps as appRows, sessions as sessionRows } from '#infra/db/schema.ts';
+import { createSession } from '#modules/apps/sessions/session-store.ts';
+import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
+import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
+import { deviceViewer } from '#test/support/data/viewers.ts';
+import { AppStore } from './apps.ts';
+
+let data: ReturnType<typeof openPlatformData>;
+let apps: AppStore;
+beforeEach(async () => {
+  data = openPlatformData();
+  await addUser('ada');
+  apps = new AppStore({ dataDir: data.folder, viewer: deviceViewer('ada') });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  data.close();
+});
+
+const page = (...children: object[]) => ({ pages: { main: { type: 'Page', children } } });
+const spec = (id: string, more: object = {}, name: unknown = 'Notes') =>
+  appSpec({ meta: { id, name }, ...page(), ...more });
+const install = (document: unknown, more: object = {}) =>
+  apps.installSpec({ spec: document, source: 'local', ...more });
+const records = () => readdirSync(join(data.folder, 'installs'));
+
+describe('an install', () => {
+  test('is listed with what its document says', async () => {
+    const { meta, ...rest } = spec('a/b%', {}, { de: 'Notizen', en: 'Notes' });
+    const document = { ...rest, meta: { ...meta, target: 'rarezaz', description: 'All notes' } };
+    const result = await install(document);
+    expect(await apps.list()).toEqual([result.ok && result.app]);
+    expect(await apps.get('a/b%')).toMatchObject({
+      id: 'a/b%',
+      name: 'Notes',
+      description: 'All notes',
+      source: 'local',
+      provenance: 'local',
+      versionId: null,
+      target: 'rarezaz',
+      compatible: true,
+      revoked: false,
+      launcherPath: null,
+    });
+    expect(records()).toEqual(['a%2Fb%25.json']);
+  });
+
+  test('is refused with nothing written when this host lacks something or can’t read the document', async () => {
+    const missing = await install(spec('a', page({ type: 'FutureWidget' })));
+    expect(missing).toMatchObject({
+      ok: false,
+      reason: 'incompatible',
+      missing: [{ kind: 'component', name: 'FutureWidget' }],
+    });
+    expect(missing).toHaveProperty('message', 'This app needs Kivo Rarezaz ≥ 1.0.0');
+    expect(await install(spec('a', { session: { mode: 'some' } }))).toMatchObject({
+      reason: 'incompatible',
+      message: "This app uses settings this version of Kivo Rarezaz can't read (session.mode). Update the app.",
+      missing: [],
+    });
+    expect([await apps.list(), await db.select().from(appRows), records()]).toEqual([[], [], []]);
+  });
+
+  test('again keeps the data and what the host remembers, and clears the marks that no longer hold', async () => {
+    vi.useFakeTimers({ now: 1000, toFake: ['Date'] });
+    const author = { userId: 'u1', username: 'grace' };
+    await install(spec('a'), { author, versionId: 'v1' });
+    const session = await createSession('ada', 'a', { userId: 'ada' });
+    const bounds = { x: 1, y: 2, width: 300, height: 400 };
+    apps.setWindowBounds('a', bounds);
+    apps.setLaunchAtLogin('a', true);
+    apps.setLauncher('a', { path: '/x', name: 'X' });
+    apps.setRevoked('a', true);
+    const update = { versionId: 'v3', compatible: true, minHostVersion: '1.0.0' };
+    apps.setUpdateAvailable('a', update);
+
+    vi.setSystemTime(2000);
+    await install(spec('a', {}, 'Better notes'), { versionId: 'v2' });
+    expect(await apps.get('a')).toMatchObject({
+      name: 'Better notes',
+      installedAt: new Date(1000).toISOString(),
+      updatedAt: new Date(2000).toISOString(),
+      author,
+      revoked: false,
+      updateAvailable: update,
+      launcherPath: '/x',
+    });
+    expect([apps.windowBounds('a'), apps.launchAtLoginApps()]).toEqual([bounds, ['a']]);
+    expect(await db.select({ id: sessionRows.id }).from(sessionRows)).toEqual([{ id: session.id }]);
+
+    await install(spec('a'), { versionId: 'v3' });
+    expect(await apps.get('a')).toMatchObject({ updateAvailable: null });
+  });
+
+  test('of several apps of one name at once gives each a slug of its own', async () => {
+    const ids = ['12345678-a', '12345678-b', '12345678-c'];
+    const results = await Promise.all(ids.map(id => install(spec(id))));
+    expect(results.every(({ ok }) => ok)).toBe(true);
+    const slugs = await db.select({ slug: appRows.slug }).from(appRows);
+    expect(slugs.map(({ slug }) => slug).sort()).toEqual(['notes-12345678', 'notes-12345678-b', 'notes-12345678-c']);
+  });
+
+  test('brings its assets, and reaches nobody when one is refused', async () => {
+    apps.onInstalled = vi.fn();
+    const asset = { name: 'logo.png', mimeType: 'image/png', bytes: new Uint8Array(3) };
+    await install(spec('a'), { assets: [asset] });
+    expect(apps.onInstalled).toHaveBeenCalledExactlyOnceWith('a');
+    await expect(install(spec('b'), { assets: [{ ...asset, name: '../x' }] })).rejects.toThrow('Invalid asset name');
+    expect([apps.installedVersion('a'), apps.installedVersion('b')]).toEqual([null, undefined]);
+  });
+});
+
+test('the list passes over strangers in its folder and judges apps by this very host', async () => {
+  await install(spec('a'));
+  const folder = join(data.folder, 'installs');
+  const record = JSON.parse(readFileSync(join(folder, 'a.json'), 'utf8'));
+  const put = (name: string, content: unknown) => writeFileSync(join(folder, name), JSON.stringify(content));
+  put('a copy.json', record);
+  put('%zz.json', record);
+  put('null.json', null);
+  put('gone.json', { ...record, appId: 'gone' });
+  writeFileSync(join(folder, 'broken.json'), '{');
+  mkdirSync(join(folder, 'folder.json'));
+  expect((await apps.list()).map(({ id }) => id)).toEqual(['a']);
+  expect(await apps.get('gone')).toBeNull();
+
+  put('a.json', { ...record, requires: { ...computeSpecRequirements(spec('a')), ops: ['platform.future'] } });
+  expect(await apps.get('a')).toMatchObject({ compatible: false, missing: [{ kind: 'op', name: 'platform.future' }] });
+});
+
+test('a removal takes row, record and data, also of an app without a record', async () => {
+  apps.onRemoved = vi.fn();
+  await install(spec('a'));
+  apps.setLauncher('a', { path: '/x', name: 'X' });
+  await apps.remove('a');
+  expect(apps.onRemoved).toHaveBeenLastCalledWith('a', { path: '/x', name: 'X' });
+  expect([await db.select().from(appRows).where(eq(appRows.id, 'a')), records()]).toEqual([[], []]);
+  await apps.remove('a');
+  expect(apps.onRemoved).toHaveBeenLastCalledWith('a', null);
+});
+
+test('a draft from the Builder replaces the local one only where this host can run it', async () => {
+  await install(spec('a'), { verified: true, permissions: ['clipboard'] });
+  expect(await apps.applyPreviewSpec('a', spec('a', {}, 'Draft'))).toEqual({
+    compatible: true,
+    missing: [],
+    minHostVersion: '1.0.0',
+  });
+  const draft = { name: 'Draft', source: 'own', provenance: 'own', verified: true, permissions: ['clipboard'] };
+  expect(await apps.get('a')).toMatchObject({ ...draft, versionId: expect.stringMatching(/^draft:[0-9a-z]+$/) });
+
+  const refused = await apps.applyPreviewSpec('a', spec('a', page({ type: 'FutureWidget' }), 'Newer'));
+  expect(refused).toMatchObject({ compatible: false, missing: [{ name: 'FutureWidget' }] });
+  expect(await apps.get('a')).toMatchObject({ name: 'Draft' });
+});
+
+test('windows learn of an app what its document declares', async () => {
+  const rarezaz = { sessions: 'documents', window: { remember: false } };
+  const meta = { id: 'a', name: 'Notes', target: 'rarezaz', rarezaz };
+  await install({ ...spec('a'), meta, session: { mode: 'single' } });
+  expect(await apps.rarezazMeta('a')).toEqual({ target: 'rarezaz', rarezaz, sessionMode: 'single', name: 'Notes' });
+  await install(spec('b'));
+  expect(await apps.rarezazMeta('b')).toMatchObject({ target: 'web', sessionMode: undefined });
+  expect(await apps.rarezazMeta('c')).toBeNull();
+});

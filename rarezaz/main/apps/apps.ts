@@ -1,0 +1,266 @@
+import { join } from 'node:path';
+import { and, eq, ne, sql } from 'drizzle-orm';
+import { oneAtATime } from '#base/keyed-queue.ts';
+import { fieldAt } from '#base/records.ts';
+import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
+import { db } from '#infra/db/db.ts';
+import { apps } from '#infra/db/schema.ts';
+import { writeAsset } from '#modules/apps/assets/service.ts';
+import { deleteApp } from '#modules/apps/delete-app.ts';
+import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
+import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
+import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
+import type { PreviewSpecResult } from '#rarezaz/shared/builder.ts';
+import type {
+  AppAuthor,
+  AppSource,
+  AppTarget,
+  AvailableUpdate,
+  InstalledApp,
+  InstallResult,
+} from '#rarezaz/shared/installed-app.ts';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
+import type { RarezazRuntime } from '../runtime/runtime.ts';
+import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
+
+export interface InstallSpecInput {
+  /** Not validated yet. */
+  readonly spec: unknown;
+  readonly source: AppSource;
+  readonly requires?: SpecRequirements | undefined;
+  readonly author?: AppAuthor | null | undefined;
+  readonly verified?: boolean | undefined;
+  readonly provenance?: string | undefined;
+  readonly versionId?: string | null | undefined;
+  readonly permissions?: readonly string[] | undefined;
+  readonly assets?:
+    | readonly { readonly name: string; readonly bytes: Uint8Array; readonly mimeType: string | null }[]
+    | undefined;
+}
+
+/** What windows and launchers read of an app before any page exists. */
+export interface RarezazAppMeta {
+  readonly target: AppTarget;
+  readonly rarezaz: AppRarezaz | undefined;
+  readonly sessionMode: string | undefined;
+  readonly name: string;
+}
+
+type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
+
+/**
+ * The apps installed on this device. Each has two halves: its row in the database, to which all of its data belongs, and
+ * its install record. An update never touches the data; a removal deletes all of it.
+ */
+export class AppStore {
+  /** Owns every app on this device. */
+  readonly tenantId: string;
+  /** After every install, updates included. */
+  onInstalled: (appId: string) => void = () => {};
+  onRemoved: (appId: string, launcher: LauncherRecord | null) => void = () => {};
+  readonly #records: InstallRecords;
+
+  constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
+    this.tenantId = viewer.user.id;
+    this.#records = new InstallRecords(join(dataDir, 'installs'));
+  }
+
+  /** The one way by which an app reaches this device. What this host can't run or read is refused; nothing is written. */
+  async installSpec(input: InstallSpecInput): Promise<InstallResult> {
+    const { requires, report, minHostVersion } = checkSpecAgainstHost(input.spec, input.requires);
+    const refusal = { ok: false, reason: 'incompatible', missing: report.missing, minHostVersion } as const;
+    if (!report.ok) return { ...refusal, message: `This app needs ${PRODUCT_NAME} ≥ ${minHostVersion}` };
+
+    const parsed = AppSpecSchema.safeParse(input.spec);
+    if (!parsed.success) {
+      const path = parsed.error.issues[0]?.path.join('.') ?? 'spec';
+      const message = `This app uses settings this version of ${PRODUCT_NAME} can't read (${path}). Update the app.`;
+      return { ...refusal, message };
+    }
+
+    const spec = parsed.data;
+    const { id } = spec.meta;
+    const now = new Date();
+    const title = { name: pickAppName(spec.meta), description: pickAppDescription(spec.meta) || null };
+    await this.#writeRow(spec, title, now);
+    for (const asset of input.assets ?? []) {
+      await writeAsset({ ...asset, tenantId: this.tenantId, appId: id, scope: 'app-asset' });
+    }
+
+    const earlier = this.#records.read(id);
+    const versionId = input.versionId ?? null;
+    const update = earlier?.updateAvailable;
+    const record: InstallRecord = {
+      appId: id,
+      installedAt: earlier?.installedAt ?? now.toISOString(),
+      updatedAt: now.toISOString(),
+      source: input.source,
+      author: input.author ?? earlier?.author ?? null,
+      verified: input.verified ?? false,
+      provenance: input.provenance ?? (input.source === 'own' ? 'own' : 'local'),
+      versionId,
+      requires,
+      permissions: input.permissions ?? [],
+      target: spec.meta.target === 'rarezaz' ? 'rarezaz' : 'web',
+      revoked: false,
+      updateAvailable: update && update.versionId !== versionId ? update : null,
+    };
+    const { launcher, launchAtLogin, windowBounds } = earlier ?? {};
+    this.#records.write({ ...record, launcher, launchAtLogin, windowBounds });
+    this.onInstalled(id);
+    return { ok: true, app: toInstalledApp(record, title) };
+  }
+
+  /** One at a time, so that two apps of one name never choose the same slug. */
+  #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
+    const { id } = spec.meta;
+    return oneAtATime('install-row', async () => {
+      const changes = { ...title, spec, updatedAt: now };
+      const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
+      if (updated.length > 0) return;
+      const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
+      const slug = await this.#freeSlug(title.name, id);
+      await db.insert(apps).values({ id, ...owner, slug, visibility: 'private', createdAt: now, ...changes });
+    });
+  }
+
+  async #freeSlug(name: string, appId: string): Promise<string> {
+    const word = name.trim().toLowerCase() || 'app';
+    const short = `${word}-${appId.slice(0, 8)}`;
+    const taken = and(eq(apps.ownerId, this.tenantId), eq(apps.slug, short), ne(apps.id, appId));
+    return (await db.select({ id: apps.id }).from(apps).where(taken).get()) ? `${word}-${appId}` : short;
+  }
+
+  /**
+   * Keeps the local draft in step with the Builder, so that the preview's operations and collections are those that the
+   * person sees. A document that this host can't run leaves the earlier one in place.
+   */
+  async applyPreviewSpec(appId: string, spec: unknown): Promise<PreviewSpecResult> {
+    const { author, verified, permissions } = this.#records.read(appId) ?? {};
+    const versionId = `draft:${Date.now().toString(36)}`;
+    const result = await this.installSpec({ spec, source: 'own', author, verified, permissions, versionId });
+    if (result.ok) return { compatible: true, missing: [], minHostVersion: result.app.minHostVersion };
+    return { compatible: false, missing: result.missing ?? [], minHostVersion: result.minHostVersion ?? '' };
+  }
+
+  /** The last installed or updated first. */
+  async list(): Promise<InstalledApp[]> {
+    const rows = await db.select({ id: apps.id, name: apps.name, description: apps.description }).from(apps);
+    const titles = new Map(rows.map(row => [row.id, row]));
+    return this.#records
+      .all()
+      .flatMap(record => {
+        const title = titles.get(record.appId);
+        return title ? toInstalledApp(record, title) : [];
+      })
+      .sort((a, b) => Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt));
+  }
+
+  async get(appId: string): Promise<InstalledApp | null> {
+    const record = this.#records.read(appId);
+    if (!record) return null;
+    const title = { name: apps.name, description: apps.description };
+    const row = await db.select(title).from(apps).where(eq(apps.id, appId)).get();
+    return row ? toInstalledApp(record, row) : null;
+  }
+
+  async remove(appId: string): Promise<void> {
+    const launcher = this.launcher(appId);
+    await deleteApp(appId);
+    this.#records.delete(appId);
+    this.onRemoved(appId, launcher);
+  }
+
+  /** Answers by the app's row alone, whether or not there is an install record. */
+  async rarezazMeta(appId: string): Promise<RarezazAppMeta | null> {
+    const row = await db
+      .select({
+        name: apps.name,
+        meta: sql<string | null>`json_extract(${apps.spec}, '$.meta')`,
+        sessionMode: sql<string | null>`json_extract(${apps.spec}, '$.session.mode')`,
+      })
+      .from(apps)
+      .where(eq(apps.id, appId))
+      .get();
+    if (!row) return null;
+    const meta: unknown = JSON.parse(row.meta ?? '{}');
+    return {
+      target: fieldAt(meta, 'target') === 'rarezaz' ? 'rarezaz' : 'web',
+      rarezaz: fieldAt(meta, 'rarezaz') as AppRarezaz | undefined,
+      sessionMode: row.sessionMode ?? undefined,
+      name: row.name,
+    };
+  }
+
+  /** Undefined when the app is not installed, null when it came as a bare document. */
+  installedVersion(appId: string): string | null | undefined {
+    return this.#records.read(appId)?.versionId;
+  }
+
+  // What the host remembers for an app. Without an install record there is nothing to remember it in.
+
+  setRevoked(appId: string, revoked: boolean): void {
+    this.#records.update(appId, { revoked });
+  }
+
+  setUpdateAvailable(appId: string, updateAvailable: AvailableUpdate | null): void {
+    this.#records.update(appId, { updateAvailable });
+  }
+
+  windowBounds(appId: string): Bounds | null {
+    return this.#records.read(appId)?.windowBounds ?? null;
+  }
+
+  setWindowBounds(appId: string, bounds: Bounds | null): void {
+    this.#records.update(appId, { windowBounds: bounds ?? undefined });
+  }
+
+  launchAtLoginApps(): string[] {
+    const records = this.#records.all();
+    return records.filter(({ launchAtLogin }) => launchAtLogin).map(({ appId }) => appId);
+  }
+
+  setLaunchAtLogin(appId: string, launchAtLogin: boolean): void {
+    if ((this.#records.read(appId)?.launchAtLogin ?? false) !== launchAtLogin) {
+      this.#records.update(appId, { launchAtLogin });
+    }
+  }
+
+  launcher(appId: string): LauncherRecord | null {
+    return this.#records.read(appId)?.launcher ?? null;
+  }
+
+  setLauncher(appId: string, launcher: LauncherRecord | null): void {
+    this.#records.update(appId, { launcher: launcher ?? undefined });
+  }
+}
+
+/** Whether the app can run is judged anew at each look: the host may have been updated since the install. */
+function toInstalledApp(record: InstallRecord, { name, description }: AppTitle): InstalledApp {
+  const { appId: id, requires } = record;
+  const { report, minHostVersion } = checkSpecAgainstHost(null, requires);
+  const { installedAt, updatedAt, source, author, verified, provenance, versionId, permissions } = record;
+  return {
+    id,
+    name,
+    description,
+    installedAt,
+    updatedAt,
+    source,
+    author,
+    verified,
+    provenance,
+    versionId,
+    requires,
+    permissions,
+    target: record.target ?? 'web',
+    compatible: report.ok,
+    missing: report.missing,
+    minHostVersion,
+    revoked: record.revoked ?? false,
+    updateAvailable: record.updateAvailable ?? null,
+    launcherPath: record.launcher?.path ?? null,
+  };
+}

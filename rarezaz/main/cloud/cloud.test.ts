@@ -1,0 +1,308 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { CloudService } from '#demo-service/cloud-service.ts';
+import { refuse } from '#demo-service/refuse.ts';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { type CloudClient, openCloudClient } from './cloud.ts';
+
+let service: CloudService;
+let userData: string;
+
+beforeEach(async () => {
+  service = await CloudService.start();
+  userData = mkdtempSync(join(tmpdir(), 'kivo-cloud-'));
+});
+afterEach(async () => {
+  await service.close();
+  rmSync(userData, { recursive: true });
+});
+
+const newShell = (options = {}) => new RecordingShell({ paths: { userData }, ...options });
+const offline = 'http://127.0.0.1:9';
+
+async function signedIn(shell = newShell()): Promise<CloudClient> {
+  const cloud = await openCloudClient(shell, service.url);
+  await cloud.setToken(service.issueToken());
+  return cloud;
+}
+
+/** The events that a client emits, in order. */
+function eventsOf(cloud: CloudClient): unknown[] {
+  const events: unknown[] = [];
+  cloud.on('auth-lost', () => events.push('auth-lost'));
+  cloud.on('upgrade-required', event => events.push(event));
+  return events;
+}
+
+describe('signing in and out', () => {
+  test('a token is used trimmed, and by later starts of the same host against the same service', async () => {
+    const shell = newShell();
+    const cloud = await openCloudClient(shell, `${service.url}/`);
+    expect(cloud.status()).toEqual({ baseUrl: service.url, loggedIn: false, upgradeRequired: false });
+    expect(await cloud.me()).toBeNull();
+    expect(service.calls).toEqual([]);
+
+    await cloud.setToken(`  ${service.issueToken()}\n`);
+    expect(await cloud.me()).toMatchObject({ username: 'ada' });
+    await expect(cloud.setToken(' \n')).rejects.toThrow('empty token');
+    await expect(cloud.setToken('copied in\ntwo lines')).rejects.toThrow('invalid token');
+    expect(cloud.status().loggedIn).toBe(true);
+
+    expect(await (await openCloudClient(shell, service.url)).me()).toMatchObject({ username: 'ada' });
+    expect((await openCloudClient(shell, offline)).status().loggedIn).toBe(false);
+    expect((await openCloudClient(newShell({ paths: { userData: tmpdir() } }), service.url)).status().loggedIn).toBe(
+      false,
+    );
+  });
+
+  test('signing out revokes the token, and succeeds without the service', async () => {
+    const shell = newShell();
+    const cloud = await signedIn(shell);
+    const [token] = shell.secrets.values();
+    expect(await cloud.logoutRemote()).toMatchObject({ loggedIn: false });
+    expect(
+      (await fetch(`${service.url}/api/rarezaz/me`, { headers: { authorization: `Bearer ${token}` } })).status,
+    ).toBe(401);
+    await vi.waitFor(() => expect(shell.secrets.size).toBe(0));
+
+    const lost = await openCloudClient(shell, offline);
+    await lost.setToken('any');
+    expect(await lost.logoutRemote()).toMatchObject({ loggedIn: false });
+  });
+
+  test('signing out waits for a silent service only for a while', async () => {
+    const cloud = await signedIn();
+    const asked = Promise.withResolvers<void>();
+    service.answerWith('/api/rarezaz/device-token/current', () => {
+      asked.resolve();
+      return new Promise(() => {});
+    });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const signedOut = cloud.logoutRemote();
+    await asked.promise;
+    vi.advanceTimersByTime(3000);
+    expect(await signedOut).toMatchObject({ loggedIn: false });
+  });
+
+  test.each([
+    { name: 'moves into the store', left: ' old-token\n', kept: 'old-token', fileStays: false },
+    { name: 'gives way to the stored one', left: 'old-token', stored: 'stored', kept: 'stored', fileStays: false },
+    { name: 'goes when it is blank', left: ' \n', kept: undefined, fileStays: false },
+    { name: 'stays while there is no store', left: 'old-token', kept: 'old-token', noStore: true, fileStays: true },
+    { name: 'stays while the store is locked', left: 'old-token', kept: 'old-token', locked: true, fileStays: true },
+  ])('a plain token file of an earlier host $name', async ({ left, stored, kept, noStore, locked, fileStays }) => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const shell = newShell(noStore && { without: ['credentials'] });
+    if (stored) await (await openCloudClient(shell, service.url)).setToken(stored);
+    if (locked && shell.credentials) shell.credentials.set = async () => Promise.reject(new Error('locked'));
+    const file = join(userData, 'device-token');
+    writeFileSync(file, left);
+
+    const cloud = await openCloudClient(shell, service.url);
+    expect(existsSync(file)).toBe(fileStays);
+    await cloud.appData('any').catch(() => {});
+    expect(service.calls[0]?.headers.get('authorization')).toBe(kept ? `Bearer ${kept}` : null);
+    // The service has refused this token: the file must not bring it back.
+    await vi.waitFor(() => expect(existsSync(file)).toBe(false));
+  });
+});
+
+describe('what the service can demand', () => {
+  test('several refusals of a token forget it once, and a late one never forgets its successor', async () => {
+    const cloud = await signedIn();
+    const events = eventsOf(cloud);
+    const arrived = Promise.withResolvers<void>();
+    const answer = Promise.withResolvers<void>();
+    service.answerWith('/api/rarezaz/apps', async () => {
+      arrived.resolve();
+      await answer.promise;
+      return refuse(401, 'Unknown token');
+    });
+    const late = cloud.listOwnApps();
+    await arrived.promise;
+    const successor = service.issueToken();
+    await cloud.setToken(successor);
+    answer.resolve();
+    await expect(late).rejects.toMatchObject({ message: 'Unknown token', status: 401 });
+    expect([cloud.status().loggedIn, events]).toEqual([true, []]);
+
+    service.revokeToken(successor);
+    expect(await Promise.all([cloud.me(), cloud.me()])).toEqual([null, null]);
+    expect([cloud.status().loggedIn, events]).toEqual([false, ['auth-lost']]);
+    await expect(cloud.listOwnApps()).rejects.toMatchObject({
+      message: 'Sign in to Kivo to use this',
+      status: 401,
+      code: 'not_signed_in',
+    });
+  });
+
+  test('somebody who signs in while the earlier token is being revoked stays signed in', async () => {
+    const cloud = await signedIn();
+    service.answerWith('/api/rarezaz/device-token/current', async () => {
+      await cloud.setToken(service.issueToken());
+      return {};
+    });
+    expect(await cloud.logoutRemote()).toMatchObject({ loggedIn: true });
+  });
+
+  test('after a demand for a newer host nothing is sent any more', async () => {
+    const cloud = await signedIn();
+    const events = eventsOf(cloud);
+    service.requiredHostVersion = '9.0.0';
+    await expect(cloud.checkUpdates([])).rejects.toMatchObject({
+      message: 'Kivo Rarezaz must be updated',
+      status: 426,
+      code: 'upgrade_required',
+    });
+    expect(events).toEqual([{ minHostVersion: '9.0.0' }]);
+
+    const sent = service.calls.length;
+    await expect(cloud.tierAccess()).rejects.toThrow('Kivo Rarezaz must be updated before it can talk to the cloud');
+    expect(await cloud.logoutRemote()).toEqual({ baseUrl: service.url, loggedIn: false, upgradeRequired: true });
+    expect(service.calls.length).toBe(sent);
+  });
+});
+
+describe('calls', () => {
+  test('an own app is created, read, published, packed and verified', async () => {
+    const cloud = await signedIn();
+    const appId = await cloud.createApp({ target: 'rarezaz', prompt: 'A list of plants' });
+    expect(service.calls.at(-1)?.json()).toEqual({ target: 'rarezaz', prompt: 'A list of plants' });
+    expect((await cloud.listOwnApps()).apps).toMatchObject([{ id: appId, landingPath: `/apps/${appId}` }]);
+    expect((await cloud.ownAppSpec(appId)).spec).toMatchObject({ meta: { id: appId } });
+    await expect(cloud.downloadPackage(appId, 'latest')).rejects.toMatchObject({ status: 404, code: 'unpublished' });
+    service.publish(appId, 'v1');
+    expect(
+      Buffer.from(await cloud.downloadPackage(appId, 'latest'))
+        .subarray(0, 2)
+        .toString(),
+    ).toBe('PK');
+    expect((await cloud.checkUpdates([{ appId, versionId: null }])).updates).toMatchObject([{ latestVersionId: 'v1' }]);
+  });
+
+  test('names from apps stay one segment of the path', async () => {
+    const cloud = await signedIn();
+    const app = service.addApp({ meta: { id: 'plants & co', name: 'Plants' } });
+    app.assets.set('a/b ü.svg', { bytes: new Uint8Array([1]), mimeType: 'image/svg+xml; charset=utf-8' });
+    expect(await cloud.fetchAppAsset(app.id, 'a/b ü.svg')).toEqual({
+      bytes: new Uint8Array([1]),
+      mimeType: 'image/svg+xml',
+    });
+  });
+
+  test('a picture that the service made for an app can be fetched', async () => {
+    const cloud = await signedIn();
+    const made = await cloud.dispatchPlatformOp('platform.ai.generateImage', { prompt: 'A rose' }, { appId: 'app' });
+    const [[fileId = ''] = []] = service.files;
+    expect(made).toMatchObject({ ok: true, value: { fileId } });
+    expect(await cloud.fetchAppFile('app', fileId)).toMatchObject({ mimeType: 'image/svg+xml' });
+  });
+
+  test('some refusals are answers', async () => {
+    const cloud = await signedIn();
+    expect(await cloud.fetchAppAsset('none', 'logo.png')).toBeNull();
+    await cloud.deleteSessionAnchor('unknown');
+    const sent = service.calls.length;
+    expect(await cloud.agentMessages('app', 'session', [])).toEqual({});
+    expect(service.calls.length).toBe(sent);
+
+    service.answerWith('/api/apps/none/asset/logo.png', () => new Response('broken', { status: 500 }));
+    await expect(cloud.fetchAppAsset('none', 'logo.png')).rejects.toMatchObject({
+      message: 'asset logo.png: HTTP 500',
+      status: 500,
+    });
+    service.answerWith('/api/agent/outcome', () => refuse(503, 'resting'));
+    await expect(cloud.agentOutcomes('session')).rejects.toMatchObject({ message: 'HTTP 503', status: 503 });
+    service.answerWith('/api/apps', () => ({}));
+    await expect(cloud.createApp({})).rejects.toThrow('create app: no id in response');
+  });
+
+  test('operations and names answer also for a service that refuses or is gone', async () => {
+    const cloud = await signedIn();
+    const run = (on: CloudClient) => on.dispatchPlatformOp('platform.ai.generate', { prompt: 'x' }, { appId: 'app' });
+    const text = { appId: 'app', contextText: 'Monday plan', locale: null };
+    expect(await run(cloud)).toEqual({ ok: true, value: { text: 'An answer to: x' } });
+    expect(await cloud.nameSessionText(text)).toEqual({ outcome: 'named', name: 'Monday plan' });
+
+    service.answerWith('/api/run/operation', () => refuse(402, 'No credits left', 'insufficient_credits'));
+    expect(await run(cloud)).toEqual({
+      ok: false,
+      error: 'No credits left',
+      code: 'insufficient_credits',
+      expected: true,
+    });
+
+    const lost = await openCloudClient(newShell(), offline);
+    await lost.setToken('any');
+    const noAnswer = {
+      ok: false,
+      error: expect.stringMatching(/^network error: .+ \(.+\)$/),
+      code: 'offline',
+      expected: true,
+    };
+    expect(await run(lost)).toEqual(noAnswer);
+    const halfAnAnswer = new ReadableStream({
+      start: body => body.enqueue(Buffer.from('{"result": ')),
+      pull: body => body.error(new Error('power cut')),
+    });
+    service.answerWith('/api/run/operation', () => new Response(halfAnAnswer));
+    expect(await run(cloud)).toEqual(noAnswer);
+    expect(await lost.nameSessionText(text)).toEqual({ outcome: 'skip' });
+  });
+});
+
+async function all<Item>(items: AsyncIterable<Item>): Promise<Item[]> {
+  const read: Item[] = [];
+  for await (const item of items) read.push(item);
+  return read;
+}
+
+describe('streams', () => {
+  const turn = { appId: 'app', sessionId: 'session', agentName: 'helper' };
+  const invoke = { ...turn, prompt: 'Hello', device: { toolRelay: true } } as const;
+  const build = { appId: 'app', sessionId: 'session', prompt: 'A button', modelTier: 'basic' } as const;
+
+  test('a turn can be followed again from any event', async () => {
+    const cloud = await signedIn();
+    const items = await all(cloud.invokeAgent(invoke));
+    expect(items).toMatchObject([
+      { ev: { type: 'assistant-text', text: 'You said: Hello' }, seq: 0 },
+      { ev: { type: 'result' }, seq: 1 },
+      { ev: { type: 'done' }, seq: 2 },
+    ]);
+    expect(await all(cloud.reattachAgent({ ...turn, fromSeq: 1 }))).toEqual(items.slice(2));
+    expect(await all(cloud.reattachAgent(turn))).toEqual(items);
+  });
+
+  test('a refused turn is one event of an agent, and a failure of everything else', async () => {
+    const cloud = await signedIn();
+    service.answerWith('/api/agent/invoke', () => refuse(402, 'No credits left'));
+    expect(await all(cloud.invokeAgent(invoke))).toEqual([
+      { ev: { type: 'error', message: 'No credits left' }, seq: null },
+    ]);
+    service.answerWith('/api/agent/invoke', () => new Response('<html>', { status: 500 }));
+    expect(await all(cloud.invokeAgent(invoke))).toEqual([{ ev: { type: 'error', message: 'HTTP 500' }, seq: null }]);
+    service.answerWith('/api/run/ai/stream', () => refuse(402, 'No credits left', 'insufficient_credits'));
+    await expect(all(cloud.streamAi({ appId: 'app', params: {} }))).rejects.toMatchObject({
+      status: 402,
+      code: 'insufficient_credits',
+    });
+    await cloud.logoutRemote();
+    await expect(all(cloud.builderInvoke(build))).rejects.toMatchObject({ code: 'not_signed_in' });
+  });
+
+  test('a lost connection ends the reading of a Builder quietly, and fails that of an agent', async () => {
+    const cloud = await signedIn();
+    async function* breaksOff() {
+      yield { type: 'assistant-text', text: 'Half a' };
+      throw new Error('power cut');
+    }
+    service.agentScript = breaksOff;
+    service.builderScript = breaksOff;
+    expect(await all(cloud.builderInvoke(build))).toHaveLength(1);
+    await expect(all(cloud.invokeAgent(invoke))).rejects.toThrow();
+  });
+});

@@ -1,0 +1,20 @@
+import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
+import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import { CloudConnection } from './connection.ts';
+import { DeviceTokenStore } from './device-token.ts';
+import { type CloudCalls, cloudCalls } from './endpoints.ts';
+import { type CloudStreams, cloudStreams } from './stream-endpoints.ts';
+
+/** The host's one client of the service. Nothing else in the host talks to it. */
+export type CloudClient = CloudConnection & CloudCalls & CloudStreams;
+
+/** With the token of the last sign-in, if this desktop could keep it. */
+export async function openCloudClient(
+  shell: Pick<DesktopShell, 'credentials' | 'getPath'>,
+  address = process.env.KIVO_CLOUD_URL || DEFAULT_CLOUD_BASE_URL,
+): Promise<CloudClient> {
+  const baseUrl = address.replace(/\/$/, '');
+  const tokens = new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl);
+  const connection = new CloudConnection(baseUrl, tokens, await tokens.load());
+  return Object.assign(connection, cloudCalls(connection), cloudStreams(connection));
+}

@@ -1,0 +1,273 @@
+// What the host asks of the service. Each call is one row of a table; how requests leave and fail is the connection's.
+
+import { fieldAt } from '#base/records.ts';
+import type { CloudOpScope, SessionTextName, SessionTextToName } from '#infra/control-plane/local/cloud-hooks.ts';
+import type { UiMessage } from '#platform/agent/transcript-replay.ts';
+import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
+import type { OpEnvelope } from '#platform/operations/op-exec.ts';
+import type { InvokeOutcome } from '#platform/runtime/transport/transport.ts';
+import type { BuilderAnswer, NewCloudApp } from '#rarezaz/shared/api.ts';
+import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shared/builder.ts';
+import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
+import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
+import { CloudError } from '../errors.ts';
+import { arrived, type CloudConnection, refuseSignedOut, served } from './connection.ts';
+import { type CloudRequest, get, post, route } from './request-builders.ts';
+
+/** They fail with a `CloudError` unless they say otherwise. */
+export interface CloudCalls {
+  /** Whether a package is genuine and still allowed. */
+  verifyPackage(proof: PackageProof): Promise<PackageVerdict>;
+  checkUpdates(installed: readonly InstalledVersion[]): Promise<{ readonly updates: readonly OfferedUpdate[] }>;
+  checkRevocations(
+    installed: readonly InstalledVersion[],
+  ): Promise<{ readonly revoked: readonly { readonly appId: string }[] }>;
+
+  /** Runs a built-in operation in the service. Never fails: every failure is an envelope. */
+  dispatchPlatformOp(operation: string, params: unknown, scope: CloudOpScope): Promise<OpEnvelope>;
+  /** Never fails: a session that the service can't name is skipped. */
+  nameSessionText(text: SessionTextToName): Promise<SessionTextName>;
+
+  /** Null when nobody is signed in. */
+  me(): Promise<CloudUser | null>;
+  listOwnApps(): Promise<{ readonly apps: readonly CloudApp[] }>;
+  tierAccess(): Promise<TierAccess>;
+  /** Answers the new app's id. */
+  createApp(fields: NewCloudApp): Promise<string>;
+  ownAppSpec(appId: string): Promise<OwnDraft>;
+  /** Null when there is no such asset. */
+  fetchAppAsset(appId: string, name: string): Promise<AssetContent | null>;
+  /** A file that the service made for an app, such as a picture; null when there is no such file. */
+  fetchAppFile(appId: string, fileId: string): Promise<AssetContent | null>;
+  /** The rows of each collection that the caller may see. */
+  appData(appId: string): Promise<Readonly<Record<string, readonly Readonly<Record<string, unknown>>[]>>>;
+  /** "latest" is the published version. */
+  downloadPackage(appId: string, version: 'latest' | 'draft'): Promise<Uint8Array>;
+
+  builderAnswer(answer: BuilderAnswer): Promise<void>;
+  builderTurnState(session: { appId: string; sessionId: string }): Promise<BuilderTurnState>;
+  builderTokenUsage(session: { appId: string; sessionId: string }): Promise<TokenStats>;
+  builderSessions(appId: string): Promise<readonly BuilderSession[]>;
+  createBuilderSession(appId: string): Promise<BuilderSession>;
+
+  answerAgentToolCall(answer: DeviceToolAnswer): Promise<unknown>;
+  agentOutcomes(sessionId: string): Promise<readonly InvokeOutcome[]>;
+  /** Agent to its chat in that session, in the form of a local replay. */
+  agentMessages(
+    appId: string,
+    sessionId: string,
+    agents: readonly string[],
+  ): Promise<Readonly<Record<string, readonly UiMessage[]>>>;
+  /** Deletes what the service keeps for a session of this device. */
+  deleteSessionAnchor(sessionId: string): Promise<void>;
+}
+
+export interface PackageProof {
+  readonly manifest: unknown;
+  readonly signature: unknown;
+  /** SHA-256 of the manifest's text. */
+  readonly contentHash: string;
+}
+
+export interface PackageVerdict {
+  readonly ok: boolean;
+  readonly reason?: string | undefined;
+  readonly revoked?: boolean | undefined;
+  readonly provenance?: string | undefined;
+  readonly author?: AppAuthor | undefined;
+}
+
+export interface InstalledVersion {
+  readonly appId: string;
+  readonly versionId: string | null;
+}
+
+export interface OfferedUpdate {
+  readonly appId: string;
+  readonly latestVersionId: string;
+  readonly requires: SpecRequirements;
+}
+
+/** An app as its owner is working on it. */
+export interface OwnDraft {
+  readonly spec: unknown;
+  readonly versionId: string;
+  readonly requires: SpecRequirements;
+  readonly assets: readonly { readonly name: string; readonly mimeType?: string | undefined }[];
+  readonly builderSession: BuilderSession;
+  readonly liveTurnActive: boolean;
+  readonly builderModelTier: string | null;
+}
+
+export interface AssetContent {
+  readonly bytes: Uint8Array;
+  readonly mimeType: string;
+}
+
+/** What became of an operation that an agent in the service asked this device to run. */
+export type DeviceToolAnswer = {
+  readonly appId: string;
+  readonly sessionId: string;
+  readonly agentName: string;
+  readonly callId: string;
+} & (
+  | { readonly ok: true; readonly value: unknown }
+  | { readonly ok: false; readonly error: string; readonly code: string }
+);
+
+interface Endpoint<Args extends readonly unknown[], Reply> {
+  /** Undefined when there is nothing to ask for: the answer is then that of a signed-out host. */
+  readonly request: (...args: Args) => CloudRequest | undefined;
+  /** The answer, or the refusal, of a host without a token. Absent: the service is asked all the same. */
+  readonly signedOut?: () => Reply;
+  /** Takes the reply out of a successful answer's JSON. Absent: it is the reply. */
+  readonly reply?: (body: unknown) => Reply;
+  /** Reads the answer, whatever its status, where it isn't JSON or a status has a meaning. */
+  readonly read?: (response: Response, ...args: Args) => Promise<Reply>;
+  /** Makes an answer of a failure, or throws it on. */
+  readonly failed?: (error: CloudError) => Reply;
+}
+
+type Endpoints = {
+  readonly [Name in keyof CloudCalls]: Endpoint<Parameters<CloudCalls[Name]>, Awaited<ReturnType<CloudCalls[Name]>>>;
+};
+
+/** Takes one field out of a body. */
+const field =
+  <T>(name: string, fallback?: T) =>
+  (body: unknown): T =>
+    (fieldAt(body, name) ?? fallback) as T;
+
+const ENDPOINTS: Endpoints = {
+  verifyPackage: { request: proof => post('/api/rarezaz/verify', proof) },
+  checkUpdates: { request: installed => post('/api/rarezaz/updates', { installed }) },
+  checkRevocations: { request: installed => post('/api/rarezaz/revocations', { installed }) },
+
+  dispatchPlatformOp: {
+    // The service knows none of this device's sessions, and would refuse the call for one.
+    request: (operation, params, { appId }) =>
+      post('/api/run/operation', { appId, operation, params, origin: 'mount' }),
+    reply: body => ({ ok: true, value: fieldAt(body, 'result') }),
+    failed: ({ message, code }) => ({ ok: false, error: message, code, expected: true }),
+  },
+  nameSessionText: {
+    request: text => post('/api/rarezaz/name-session', text),
+    signedOut: () => ({ outcome: 'skip' }),
+    failed: () => ({ outcome: 'skip' }),
+  },
+
+  me: {
+    request: () => get('/api/rarezaz/me'),
+    signedOut: () => null,
+    reply: field('user'),
+    failed: error => {
+      if (error.status === 401) return null;
+      throw error;
+    },
+  },
+  listOwnApps: { request: () => get('/api/rarezaz/apps'), signedOut: refuseSignedOut },
+  tierAccess: { request: () => get('/api/usage/tier-access'), signedOut: refuseSignedOut },
+  createApp: {
+    request: fields => post('/api/apps', fields),
+    signedOut: refuseSignedOut,
+    reply: body => {
+      const id = fieldAt(body, 'appId');
+      if (typeof id !== 'string' || id === '') throw new CloudError('create app: no id in response');
+      return id;
+    },
+  },
+  ownAppSpec: { request: appId => get(route`/api/rarezaz/apps/${appId}/spec`), signedOut: refuseSignedOut },
+  fetchAppAsset: {
+    request: (appId, name) => get(route`/api/apps/${appId}/asset/${name}`),
+    read: readAsset,
+  },
+  fetchAppFile: { request: (appId, fileId) => get(route`/api/apps/${appId}/file/${fileId}`), read: readAsset },
+  appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: field('collections', {}) },
+  downloadPackage: {
+    request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
+    read: async response => arrived((await served(response)).bytes()),
+  },
+
+  builderAnswer: {
+    request: answer => post('/api/build/invoke/answer', answer),
+    signedOut: refuseSignedOut,
+    reply: () => {},
+  },
+  builderTurnState: { request: session => get('/api/build/turn-state', session), signedOut: refuseSignedOut },
+  builderTokenUsage: { request: session => get('/api/build/token-usage', session), signedOut: refuseSignedOut },
+  builderSessions: {
+    request: appId => get(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
+    signedOut: refuseSignedOut,
+    reply: field('sessions'),
+  },
+  createBuilderSession: {
+    request: appId => post(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
+    signedOut: refuseSignedOut,
+    reply: field('session'),
+  },
+
+  answerAgentToolCall: { request: answer => post('/api/agent/tool-result', answer) },
+  agentOutcomes: {
+    request: sessionId => get('/api/agent/outcome', { sessionId }),
+    signedOut: () => [],
+    read: async response => {
+      if (response.status === 404) return [];
+      return field('outcomes', [])(await (await succeeded(response)).json());
+    },
+  },
+  agentMessages: {
+    request: (appId, sessionId, agents) =>
+      agents.length === 0
+        ? undefined
+        : get(route`/api/rarezaz/sessions/${sessionId}/agent-messages`, { appId, agents: agents.join(',') }),
+    signedOut: () => ({}),
+    reply: field('agents', {}),
+  },
+  deleteSessionAnchor: {
+    request: sessionId => ({ path: route`/api/rarezaz/sessions/${sessionId}`, method: 'DELETE' }),
+    signedOut: () => {},
+    read: async response => {
+      if (response.status !== 404) await succeeded(response);
+    },
+  },
+};
+
+/** The calls, over one connection. */
+export function cloudCalls(connection: CloudConnection): CloudCalls {
+  const calls = Object.entries(ENDPOINTS).map(([name, endpoint]) => [
+    name,
+    (...args: unknown[]) => call(connection, endpoint as Endpoint<readonly unknown[], unknown>, args),
+  ]);
+  return Object.fromEntries(calls) as CloudCalls;
+}
+
+async function call(
+  connection: CloudConnection,
+  { request, signedOut, reply, read, failed }: Endpoint<readonly unknown[], unknown>,
+  args: readonly unknown[],
+): Promise<unknown> {
+  const asked = request(...args);
+  if (signedOut && !(asked && connection.status().loggedIn)) return signedOut();
+  const { path = '', ...init } = asked ?? {};
+  try {
+    if (read) return await read(await connection.fetch(path, init), ...args);
+    const body = await connection.json(path, init);
+    return reply ? reply(body) : body;
+  } catch (error) {
+    if (failed) return failed(error as CloudError);
+    throw error;
+  }
+}
+
+async function readAsset(response: Response, _appId: string, name: string): Promise<AssetContent | null> {
+  if (response.status === 404) return null;
+  if (!response.ok) throw new CloudError(`asset ${name}: HTTP ${response.status}`, response.status);
+  const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
+  return { bytes: await arrived(response.bytes()), mimeType: mimeType || 'application/octet-stream' };
+}
+
+/** As `served`, for routes whose own words of a refusal mean nothing to people. */
+async function succeeded(response: Response): Promise<Response> {
+  if (!response.ok) throw new CloudError(`HTTP ${response.status}`, response.status);
+  return response;
+}

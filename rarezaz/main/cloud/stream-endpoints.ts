@@ -1,0 +1,108 @@
+// What the service answers with a stream of events. Each stream is one row of a table.
+import { refusedTurn } from '#platform/runtime/transport/service-refusal.ts';
+import { toAiFrame } from '#platform/runtime/transport/text-stream.ts';
+import type {
+  AgentInvokeRequest,
+  AgentReattachRequest,
+  AgentStreamEvent,
+  AgentStreamItem,
+  AiStreamFrame,
+  AiStreamRequest,
+} from '#platform/runtime/transport/transport.ts';
+import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
+import { type CloudConnection, refuseSignedOut, served } from './connection.ts';
+import { type CloudRequest, get, post } from './request-builders.ts';
+import { builderSse, sseData, sseItems } from './sse.ts';
+
+/** They last until the service ends them, the reading breaks or the signal fires. */
+export interface CloudStreams {
+  streamAi(request: AiStreamRequest, signal?: AbortSignal): AsyncGenerator<AiStreamFrame>;
+  /** A refusal is one "error" item, as for every agent stream. */
+  invokeAgent(request: DeviceAgentInvoke, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
+  reattachAgent(request: AgentReattachRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
+  builderInvoke(request: BuilderInvokeRequest, signal?: AbortSignal): AsyncGenerator<BuilderStreamItem>;
+  builderSubscribe(request: BuilderSubscribeRequest, signal?: AbortSignal): AsyncGenerator<BuilderStreamItem>;
+}
+
+/** An agent's turn that may call operations on this device. */
+export type DeviceAgentInvoke = AgentInvokeRequest & {
+  readonly device: {
+    readonly toolRelay: true;
+    /** The version of the app that this device runs, "draft" for the owner's own; absent when unknown. */
+    readonly specRef?: string | undefined;
+  };
+};
+
+interface StreamEndpoint<Request, Item> {
+  readonly request: (request: Request) => CloudRequest;
+  readonly signedOut?: () => never;
+  readonly items: (response: Response) => AsyncGenerator<Item>;
+}
+
+type StreamEndpoints = {
+  readonly [Name in keyof CloudStreams]: CloudStreams[Name] extends (
+    request: infer Request,
+    signal?: AbortSignal,
+  ) => AsyncGenerator<infer Item>
+    ? StreamEndpoint<Request, Item>
+    : never;
+};
+
+const ENDPOINTS: StreamEndpoints = {
+  streamAi: { request: request => post('/api/run/ai/stream', request), items: aiFrames },
+  invokeAgent: { request: request => post('/api/agent/invoke', request), items: agentSse },
+  reattachAgent: {
+    request: ({ appId, sessionId, agentName, fromSeq = -1 }) =>
+      get('/api/agent/subscribe', { appId, sessionId, agentName, fromSeq: `${fromSeq}` }),
+    items: agentSse,
+  },
+  builderInvoke: {
+    request: request => post('/api/build/invoke', request),
+    signedOut: refuseSignedOut,
+    items: builderItems,
+  },
+  builderSubscribe: {
+    request: ({ appId, sessionId, fromSeq = -1 }) =>
+      get('/api/build/subscribe', { appId, sessionId, fromSeq: `${fromSeq}` }),
+    signedOut: refuseSignedOut,
+    items: builderItems,
+  },
+};
+
+async function* aiFrames(response: Response): AsyncGenerator<AiStreamFrame> {
+  for await (const data of sseData(await served(response))) {
+    const frame = toAiFrame(data);
+    if (frame) yield frame;
+  }
+}
+
+async function* agentSse(response: Response): AsyncGenerator<AgentStreamItem> {
+  if (response.ok) yield* sseItems<AgentStreamEvent>(response);
+  else yield { ev: await refusedTurn(response), seq: null };
+}
+
+async function* builderItems(response: Response): AsyncGenerator<BuilderStreamItem> {
+  yield* builderSse(await served(response));
+}
+
+/** The streams, over one connection. */
+export function cloudStreams(connection: CloudConnection): CloudStreams {
+  const streams = Object.entries(ENDPOINTS).map(([name, endpoint]) => [
+    name,
+    (request: unknown, signal?: AbortSignal) =>
+      stream(connection, endpoint as StreamEndpoint<unknown, unknown>, request, signal),
+  ]);
+  return Object.fromEntries(streams) as CloudStreams;
+}
+
+async function* stream(
+  connection: CloudConnection,
+  { request, signedOut, items }: StreamEndpoint<unknown, unknown>,
+  asked: unknown,
+  signal?: AbortSignal,
+): AsyncGenerator<unknown> {
+  if (signedOut && !connection.status().loggedIn) signedOut();
+  const { path, ...init } = request(asked);
+  const headers = { 'Content-Type': 'application/json' };
+  yield* items(await connection.fetch(path, { ...init, headers, signal: signal ?? null }));
+}

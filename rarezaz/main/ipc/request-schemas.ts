@@ -1,0 +1,129 @@
+// What the host accepts from pages. They run the apps of strangers, so nothing of a request is taken on trust.
+import { z } from 'zod';
+import { isPlainRecord } from '#base/records.ts';
+import { RAREZAZ_SESSION_MODES, RarezazWindowSchema } from '#platform/dsl/document/rarezaz.ts';
+import type { SessionState } from '#platform/runtime/transport/transport.ts';
+import type { HostChannel, HostRequest } from '#rarezaz/shared/api.ts';
+import type { HostMenuItem, PopupMenuEntry } from '#rarezaz/shared/integration-model.ts';
+import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
+import { RouteError } from '../errors.ts';
+
+const text = z.string();
+const none = z.unknown().transform(() => undefined);
+const app = z.object({ appId: text });
+const session = z.object({ sessionId: text });
+const appSession = z.object({ appId: text, sessionId: text });
+const appAndMaybeSession = z.object({ appId: text, sessionId: text.optional() });
+const bytes = z.instanceof(Uint8Array);
+/** Passed on as it is: looking at every value in it would take longer than the rest of the call. */
+const record = z.custom<Readonly<Record<string, unknown>>>(isPlainRecord, 'expected a record');
+
+const runOperation = appAndMaybeSession.extend({
+  operation: text,
+  params: record.optional(),
+  origin: z.enum(['user', 'mount']).optional(),
+  previewAs: z.union([z.literal('guest'), z.object({ roles: z.array(text) })]).optional(),
+  previewSelf: z.object({ ownerRoles: z.array(text) }).optional(),
+});
+
+/** The service judges the rest of what it is sent. */
+const stream = z
+  .looseObject({ kind: text, req: z.looseObject({ appId: text, sessionId: text.optional() }) })
+  .transform(request => request as unknown as StreamRequest);
+
+const menuItem: z.ZodType<HostMenuItem> = z.union([
+  z.object({ separator: z.literal(true) }),
+  z.object({
+    label: text,
+    enabled: z.boolean(),
+    get items() {
+      return z.array(menuItem);
+    },
+  }),
+  z.object({ id: text.optional(), label: text, accelerator: text.optional(), enabled: z.boolean() }),
+]);
+
+const integrationModel = z.object({
+  window: RarezazWindowSchema.optional(),
+  menuBar: z.array(z.object({ label: text, items: z.array(menuItem) })).optional(),
+  tray: z.object({ icon: text.optional(), menu: z.array(menuItem).optional(), click: text }).optional(),
+  shortcuts: z.array(z.object({ id: text, accelerator: text, scope: z.enum(['window', 'global']) })),
+  dockBadge: text,
+  sessions: z.enum(RAREZAZ_SESSION_MODES).optional(),
+  singleInstance: z.boolean().optional(),
+  launchAtLogin: z.boolean().optional(),
+});
+
+const popupEntry = z.looseObject({}).transform(entry => entry as unknown as PopupMenuEntry);
+
+const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Channel>> } = {
+  'host.info': none,
+  'apps.list': none,
+  'apps.open': appAndMaybeSession,
+  'apps.installPackage': z.object({ path: text.optional() }),
+  'apps.installSpec': z.object({ spec: z.unknown(), source: z.enum(['package', 'own', 'local']).optional() }),
+  'apps.remove': app,
+  'sessions.list': app,
+  'sessions.create': app,
+  'sessions.rename': session.extend({ name: text }),
+  'sessions.delete': session,
+  'runtime.runOperation': runOperation,
+  'runtime.saveSessionState': session.extend({ state: record as z.ZodType<SessionState> }),
+  'runtime.uploadFile': app.extend({ name: text, mimeType: text.nullable(), bytes }),
+  'runtime.fetchInvokeOutcomes': session,
+  'stream.start': stream,
+  'stream.cancel': z.object({ id: text }),
+  'cloud.setToken': z.object({ token: text }),
+  'cloud.logout': none,
+  'cloud.status': none,
+  'cloud.login': none,
+  'cloud.me': none,
+  'cloud.apps.list': none,
+  'cloud.tierAccess': none,
+  'cloud.apps.create': z.looseObject({ target: z.enum(['rarezaz', 'web']).optional() }),
+  'apps.installFromCloud': app.extend({ version: text }),
+  'apps.reconcile': none,
+  'updates.check': none,
+  'builder.open': appAndMaybeSession,
+  'builder.previewSpec': app.extend({ spec: z.unknown() }),
+  'builder.syncFromCloud': app,
+  'builder.answer': z.looseObject({
+    appId: text,
+    sessionId: text,
+    questionId: text,
+    answers: z.record(text, text),
+  }),
+  'builder.turnState': appSession,
+  'builder.tokenUsage': appSession,
+  'builder.sessions.list': app,
+  'builder.sessions.create': app,
+  'apps.openWindow': appAndMaybeSession,
+  'apps.running': none,
+  'rarezaz.apply': app.extend({ model: integrationModel }),
+  // A dropped file without a path on this device has the empty text in its place.
+  'rarezaz.grantPaths': app.extend({
+    paths: z.array(z.unknown()).transform(paths => paths.filter(path => typeof path === 'string' && path !== '')),
+  }) as z.ZodType<HostRequest<'rarezaz.grantPaths'>>,
+  'rarezaz.popupMenu': z.object({ items: z.array(popupEntry).catch([]) }),
+  'apps.createLauncher': app,
+  'apps.removeLauncher': app,
+  'shell.openExternal': z.object({ url: text }),
+  'updater.state': none,
+  'updater.check': none,
+  'updater.install': none,
+  'cloud.request': z.object({
+    method: text,
+    path: text,
+    headers: z.array(z.tuple([text, text])),
+    body: bytes.nullable(),
+  }),
+  'updater.openWindow': none,
+  'updater.moveToApplications': z.object({ confirmed: z.boolean().optional() }).optional(),
+};
+
+export function parseRequest<Channel extends HostChannel>(channel: Channel, request: unknown): HostRequest<Channel> {
+  const { success, data, error } = REQUESTS[channel].safeParse(request);
+  if (success) return data as HostRequest<Channel>;
+  const problems = error.issues.map(({ path, message }) => [...path, message].join(': '));
+  throw new RouteError(`${channel}: ${problems.join('; ')}`, 400, 'invalid_request');
+}

@@ -1,8 +1,0 @@
-import type { PopupMenuEntry } from '../shared/integration-model.ts';
-import type { ShellPage } from '../shell/desktop-shell.ts';
-import { notAvailable } from './errors.ts';
-
-/** Resolves with the place of the chosen entry, or with null. */
-export async function popupNativeMenu(_page: ShellPage, _items: readonly PopupMenuEntry[]): Promise<number | null> {
-  throw notAvailable('native context menus');
-}

@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { DeviceFiles } from '#platform/operations/platform/rarezaz/device-files.ts';
+import type { FsRoots } from '#platform/operations/platform/rarezaz/rarezaz-fs-scope.ts';
+import type {
+  DeviceNotification,
+  PickRequest,
+  RarezazHost,
+} from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
+import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+
+/** The person's machine as the operations of apps reach it, through the desktop shell. */
+export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
+  readonly #shell: DesktopShell;
+
+  constructor(shell: DesktopShell) {
+    super();
+    this.#shell = shell;
+  }
+
+  roots(): FsRoots {
+    return {
+      home: this.#shell.getPath('home'),
+      documents: this.#shell.getPath('documents'),
+      downloads: this.#shell.getPath('downloads'),
+    };
+  }
+
+  async pick(_appId: string, { kind, title, filters, defaultName }: PickRequest): Promise<readonly string[]> {
+    const parent = this.#shell.focusedWindow;
+    const options = { ...(title && { title }), ...(filters && { filters }), ...(parent && { parent }) };
+    if (kind !== 'save') return this.#shell.showOpenDialog({ ...options, select: kind });
+    const defaultPath = defaultName && join(this.#shell.getPath('documents'), defaultName);
+    const path = await this.#shell.showSaveDialog({ ...options, ...(defaultPath && { defaultPath }) });
+    return path ? [path] : [];
+  }
+
+  readClipboardText(): Promise<string> {
+    return this.#shell.clipboard.readText();
+  }
+
+  writeClipboardText(text: string): Promise<void> {
+    return this.#shell.clipboard.writeText(text);
+  }
+
+  openPath(path: string): Promise<string> {
+    return this.#shell.openPath(path);
+  }
+
+  revealPath(path: string): Promise<void> {
+    return this.#shell.revealPath(path);
+  }
+
+  openExternal(url: string): Promise<void> {
+    return this.#shell.openExternal(url);
+  }
+
+  async notify({ title, body = '', silent = false }: DeviceNotification): Promise<{ readonly shown: boolean }> {
+    const { notifications } = this.#shell;
+    notifications?.show({ title, body, silent });
+    return { shown: notifications !== undefined };
+  }
+}

@@ -1,0 +1,212 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CloudService } from '#demo-service/cloud-service.ts';
+import { writeSessionLog } from '#modules/apps/logs/session-logs.ts';
+import { getSessionState } from '#modules/apps/sessions/session-state.ts';
+import { createSession, getSession } from '#modules/apps/sessions/session-store.ts';
+import type { RunOperationCall } from '#rarezaz/shared/api.ts';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { addApp, appSpec } from '#test/support/data/platform-data.ts';
+import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
+import type { RarezazRuntime } from './runtime.ts';
+import { bootRarezazRuntime } from './runtime.ts';
+import { RuntimeApi } from './runtime-api.ts';
+
+let userData: string;
+let service: CloudService;
+let cloud: CloudClient;
+let runtime: RarezazRuntime;
+let api: RuntimeApi;
+let owner: string;
+let sessionId: string;
+
+const operation = (body: string, more = {}) => ({ description: 'An operation', body, ...more });
+const whoAmI = operation('async (params, ctx) => ctx.viewer', { effect: 'read' });
+const sneaky = operation("async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: 'x' }] })", {
+  effect: 'read',
+});
+
+beforeAll(async () => {
+  userData = mkdtempSync(join(tmpdir(), 'kivo-runtime-api-'));
+  const shell = new RecordingShell({ paths: { userData } });
+  service = await CloudService.start();
+  cloud = await openCloudClient(shell, service.url);
+  runtime = await bootRarezazRuntime(shell, cloud);
+  api = new RuntimeApi(runtime, cloud);
+  owner = runtime.viewer.user.id;
+  const spec = appSpec({
+    data: { collections: { plants: { schema: { name: 'string' } } } },
+    access: { roles: ['gardener', 'guide'].map(id => ({ id, label: id })) },
+    session: { titleHint: { from: ['topic'] } },
+    operations: {
+      whoAmI,
+      count: operation("async (params, ctx) => (await ctx.db.query({ collection: 'plants' })).length", {
+        effect: 'read',
+      }),
+      sneaky,
+      // Named as if it were built in.
+      'platform.sneaky': sneaky,
+      plant: operation(
+        "async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: params.name }] })",
+        {
+          paramsSchema: { name: 'string' },
+        },
+      ),
+      refuse: operation("async () => { throw Object.assign(new Error('Out of soil'), { code: 'no_soil' }) }"),
+    },
+  });
+  await addApp('garden', owner, { spec });
+  await addApp('other', owner);
+});
+afterAll(async () => {
+  runtime.close();
+  await service.close();
+  rmSync(userData, { recursive: true });
+});
+beforeEach(async () => {
+  ({ id: sessionId } = await createSession(owner, 'garden', { userId: owner }));
+  await cloud.setToken(service.issueToken());
+});
+
+const run = (call: Partial<RunOperationCall>) =>
+  api.runOperation({ appId: 'garden', operation: 'whoAmI', sessionId, ...call });
+
+describe('operations of a window', () => {
+  test('act for the device user, who holds every role', async () => {
+    expect(await run({})).toEqual({
+      result: { kind: 'user', id: owner, isOwner: true, roles: ['gardener', 'guide'] },
+      sessionRenamed: null,
+    });
+  });
+
+  test('are seen through the eyes of others only in a preview', async () => {
+    const preview = await createSession(owner, 'garden', { kind: 'preview' });
+    const seen = async (sessionId: string, view: Partial<RunOperationCall>) =>
+      (await run({ sessionId, ...view })).result;
+    expect(await seen(preview.id, { previewAs: 'guest' })).toMatchObject({ isOwner: false, roles: [] });
+    expect(await seen(preview.id, { previewAs: { roles: ['guide'] } })).toMatchObject({
+      isOwner: false,
+      roles: ['guide'],
+    });
+    expect(await seen(sessionId, { previewAs: 'guest' })).toMatchObject({ isOwner: true });
+  });
+
+  test.each<{ call: Partial<RunOperationCall>; status: number; message: string; code?: string }>([
+    { call: { appId: 'none' }, status: 404, message: 'App not found' },
+    { call: { appId: 'other' }, status: 404, message: 'Session not found' },
+    { call: { sessionId: 'none' }, status: 404, message: 'Session not found' },
+    { call: { operation: 'dig' }, status: 404, message: "Operation 'dig' not found for app garden" },
+    { call: { operation: 'plant', params: {} }, status: 400, message: 'Invalid params for plant: name: ' },
+    { call: { operation: 'refuse' }, status: 422, message: 'Out of soil', code: 'no_soil' },
+  ])('fail as a page can tell them apart: $status $message', async ({ call, status, message, code }) => {
+    await expect(run(call)).rejects.toMatchObject({
+      name: 'RouteError',
+      message: expect.stringContaining(message),
+      status,
+      code,
+    });
+  });
+
+  test('run in the service where the device can do nothing', async () => {
+    const generate = { operation: 'platform.ai.generate', params: { prompt: 'Roses' } };
+    expect((await run(generate)).result).toEqual({ text: 'An answer to: Roses' });
+    service.answerWith('/api/run/operation', () => {
+      throw new Error('unplugged');
+    });
+    await expect(run(generate)).rejects.toMatchObject({
+      message: expect.stringMatching(/^network error: /),
+      status: 422,
+      code: 'offline',
+    });
+    service.answerWith('/api/run/operation');
+  });
+
+  test('name their session when a person did something that says what it is about', async () => {
+    const plant = { operation: 'plant', params: { name: 'Rose', topic: 'Spring roses' } };
+    expect(await run({ ...plant, origin: 'mount' })).toMatchObject({ sessionRenamed: null });
+    expect(await run({ ...plant, params: { name: 'Rose' }, origin: 'user' })).toMatchObject({ sessionRenamed: null });
+    expect(await run({ ...plant, origin: 'user' })).toMatchObject({ sessionRenamed: 'topic: Spring roses' });
+    expect(await run({ ...plant, origin: 'user' })).toMatchObject({ sessionRenamed: null });
+    expect(await getSession(owner, 'garden', sessionId)).toMatchObject({ name: 'topic: Spring roses' });
+  });
+});
+
+describe('operations of an agent', () => {
+  const call = (operation: string, more = {}) =>
+    api.runAgentToolCall({ appId: 'garden', sessionId, operation, ...more });
+
+  test('read, also in a preview, with the rights of the device user', async () => {
+    const preview = await createSession(owner, 'garden', { kind: 'preview' });
+    expect(await call('whoAmI', { sessionId: preview.id })).toMatchObject({ isOwner: true });
+    const rows = await call('platform.db.query', { params: { collection: 'plants' } });
+    expect(await call('count')).toBe((rows as unknown[]).length);
+    expect(await call('platform.ai.describeImage', { params: { fileId: 'x' } })).toEqual({ text: 'A picture.' });
+  });
+
+  const notReading = (name: string) =>
+    `Operation '${name}' can't be called by an agent — only read-only operations can`;
+  test.each([
+    ['plant', notReading('plant')],
+    ['platform.db.insert', notReading('platform.db.insert')],
+    ['platform.ai.generate', notReading('platform.ai.generate')],
+    ['platform.rarezaz.clipboard.read', notReading('platform.rarezaz.clipboard.read')],
+    ['count', "Operation 'count' is not in this agent's allowed operations", ['whoAmI']],
+  ])('are refused: %s', async (name, message, allowed?: string[]) => {
+    await expect(call(name, { allowed })).rejects.toMatchObject({
+      message,
+      status: 403,
+      code: 'agent_tool_not_allowed',
+    });
+  });
+
+  test.each(['sneaky', 'platform.sneaky'])('stay read-only inside: %s', async name => {
+    const before = await call('count');
+    await expect(call(name)).rejects.toThrow('read-only operation cannot call side-effecting operation');
+    expect(await call('count')).toBe(before);
+  });
+});
+
+test('a state is replaced as a whole, and only where there is a session', async () => {
+  await api.saveSessionState(sessionId, { a: 1 });
+  await api.saveSessionState(sessionId, { b: 2 });
+  expect(await getSessionState(owner, sessionId)).toEqual({ b: 2 });
+  await expect(api.saveSessionState('none', {})).rejects.toMatchObject({ message: 'Session not found', status: 404 });
+});
+
+test('uploads are kept as long as the plan has room for them', async () => {
+  const upload = { appId: 'garden', name: 'a/b.txt', mimeType: null, bytes: new Uint8Array(3) };
+  expect(await api.uploadFile(upload)).toEqual({ id: expect.any(String), name: 'a/b.txt', size: 3, mimeType: null });
+  await expect(api.uploadFile({ ...upload, bytes: new Uint8Array(50 * 1024 * 1024) })).rejects.toMatchObject({
+    status: 402,
+    code: 'storage_cap_exceeded',
+  });
+});
+
+test('outcomes of turns come from here and from the service, the newest first', async () => {
+  const log = { tenantId: owner, appId: 'garden', sessionId, kind: 'agent.invocation' } as const;
+  const payload = { invokeId: 'here', agentName: 'guide', structured: true, output: { a: 1 } };
+  await writeSessionLog({ ...log, payload });
+  await writeSessionLog({ ...log, status: 'error', payload: { code: 'stopped', errorClass: 'expected', output: 'x' } });
+  await writeSessionLog({ ...log, kind: 'operation.call', payload: {} });
+  const cloudOnes = Array.from({ length: 29 }, (_, at) => ({ invokeId: `${at}`, status: 'ok', at }) as const);
+  service.outcomes.set(sessionId, [...cloudOnes, { invokeId: 'late', status: 'ok', at: Date.now() + 60_000 }]);
+
+  const outcomes = await api.fetchInvokeOutcomes(sessionId);
+  expect(outcomes).toHaveLength(30);
+  expect(outcomes[0]).toMatchObject({ invokeId: 'late' });
+  const at = expect.any(Number);
+  const here = [
+    { invokeId: 'here', agentName: 'guide', status: 'ok', output: { a: 1 }, at },
+    { invokeId: null, agentName: null, status: 'error', errorCode: 'stopped', at },
+  ];
+  expect(outcomes.slice(1, 3)).toEqual(expect.arrayContaining(here));
+  expect(outcomes[3]).toMatchObject({ invokeId: '28' });
+
+  service.answerWith('/api/agent/outcome', () => new Response(null, { status: 500 }));
+  expect(await api.fetchInvokeOutcomes(sessionId)).toHaveLength(2);
+  const { id: another } = await createSession(owner, 'garden', { userId: owner });
+  await expect(api.fetchInvokeOutcomes(another)).rejects.toThrow('500');
+  service.answerWith('/api/agent/outcome');
+});

@@ -1,0 +1,226 @@
+// Runs what the apps' pages ask for on this device, for its one user, and what agents in the service ask for.
+
+import { fieldAt } from '#base/records.ts';
+import { getControlPlane } from '#infra/control-plane/control-plane.ts';
+import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
+import { isCloudServedPlatformOp } from '#infra/control-plane/local/op-facade.ts';
+import { classifyError } from '#infra/errors.ts';
+import { saveFile } from '#modules/apps/files/store.ts';
+import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
+import { listSessionLogs } from '#modules/apps/logs/session-logs.ts';
+import { sessionAcceptsAutoName } from '#modules/apps/sessions/session-names.ts';
+import { buildContextText } from '#modules/apps/sessions/session-naming.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
+import { updateSessionState } from '#modules/apps/sessions/session-state.ts';
+import { loadSessionForViewer, type SessionRecord } from '#modules/apps/sessions/session-store.ts';
+import { assertStorageCapAllows, StorageCapError } from '#modules/billing/storage-cap.ts';
+import type { AccessContext } from '#platform/dsl/access/access.ts';
+import type { MeterIdentity } from '#platform/operations/caller.ts';
+import { invokeOperation, OperationNotFoundError, resolveOperationForApp } from '#platform/operations/invoke.ts';
+import { isAgentSafeOperation, OperationParamsError } from '#platform/operations/operation.ts';
+import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import type {
+  InvokeOutcome,
+  RunOperationReply,
+  SessionState,
+  StoredFile,
+} from '#platform/runtime/transport/transport.ts';
+import type { FileUpload, RunOperationCall } from '#rarezaz/shared/api.ts';
+import type { CloudCalls } from '../cloud/endpoints.ts';
+import { RouteError } from '../errors.ts';
+import { previewAccess, rarezazAccess } from './access.ts';
+import type { RarezazRuntime } from './runtime.ts';
+import { SessionNamer } from './session-namer.ts';
+
+/** An operation that an agent in the service asks this device to run. */
+export interface AgentToolCallRequest {
+  readonly appId: string;
+  readonly sessionId: string;
+  readonly operation: string;
+  readonly params?: Record<string, unknown> | undefined;
+  /** The operations that the agent's turn may call; absent when this host doesn't know. */
+  readonly allowed?: readonly string[] | undefined;
+}
+
+type Params = Readonly<Record<string, unknown>>;
+
+const MOST_LOGS = 200;
+const MOST_OUTCOMES = 30;
+
+export class RuntimeApi {
+  readonly #viewer: RarezazRuntime['viewer'];
+  readonly #controlPlane: Pick<LocalControlPlane, 'dispatchCloudServedOp' | 'execOp'>;
+  readonly #cloud: Pick<CloudCalls, 'agentOutcomes'>;
+  readonly #namer = new SessionNamer();
+
+  constructor({ viewer, local }: Pick<RarezazRuntime, 'viewer' | 'local'>, cloud: Pick<CloudCalls, 'agentOutcomes'>) {
+    this.#viewer = viewer;
+    this.#controlPlane = local.controlPlane;
+    this.#cloud = cloud;
+  }
+
+  async runOperation(call: RunOperationCall): Promise<RunOperationReply> {
+    const { appId, sessionId, operation, params = {}, origin } = call;
+    const app = await this.#loadApp(appId);
+    const session = sessionId === undefined ? undefined : await this.#loadSession(sessionId, app.id);
+    const isOwner = app.ownerId === this.#userId;
+    const access = previewAccess(call, session?.kind ?? null, app.spec, isOwner) ?? this.#accessTo(app);
+    let result: unknown;
+    try {
+      result = isCloudServedPlatformOp(operation)
+        ? await this.#runInService(app, session?.id, operation, params)
+        : await invokeOperation(operation, params, { ...this.#callerIn(app, session?.id, operation), access });
+    } catch (error) {
+      throw toRouteError(error);
+    }
+    const mayName = session !== undefined && origin === 'user';
+    return { result, sessionRenamed: mayName ? await this.#nameSession(app, session.id, params) : null };
+  }
+
+  /** Does what an agent may do: read, with what its turn allows. */
+  async runAgentToolCall({
+    appId,
+    sessionId,
+    operation,
+    params = {},
+    allowed,
+  }: AgentToolCallRequest): Promise<unknown> {
+    const app = await this.#loadApp(appId);
+    await this.#loadSession(sessionId, app.id);
+    if (allowed && !allowed.includes(operation)) {
+      throw notForAgents(`Operation '${operation}' is not in this agent's allowed operations`);
+    }
+    if (!isAgentSafeOperation(await resolveOperationForApp(app.ownerId, app.id, operation, sessionId))) {
+      throw notForAgents(`Operation '${operation}' can't be called by an agent — only read-only operations can`);
+    }
+    if (isCloudServedPlatformOp(operation)) return this.#runInService(app, sessionId, operation, params);
+
+    const { tenantId, ...caller } = this.#callerIn(app, sessionId, operation);
+    const context = { ...caller, access: this.#accessTo(app), agentCall: true };
+    if (PLATFORM_BY_NAME.has(operation)) return invokeOperation(operation, params, { tenantId, ...context });
+    const ctx = { ...context, userId: this.#userId };
+    return this.#controlPlane.execOp({ tenantId, appId, operationName: operation, params, readOnly: true, ctx });
+  }
+
+  async saveSessionState(sessionId: string, state: SessionState): Promise<void> {
+    const { ownerId } = await this.#loadSession(sessionId);
+    await updateSessionState(ownerId, sessionId, state);
+  }
+
+  async uploadFile({ appId, name, mimeType, bytes }: FileUpload): Promise<StoredFile> {
+    const { ownerId: tenantId } = await this.#loadApp(appId);
+    try {
+      await assertStorageCapAllows(tenantId, bytes.byteLength);
+    } catch (error) {
+      throw error instanceof StorageCapError ? new RouteError(error.message, 402, error.code) : error;
+    }
+    return saveFile({ tenantId, appId, name, mimeType, bytes });
+  }
+
+  /** What became of the session's agent turns, here and in the service: the newest first. */
+  async fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]> {
+    const { ownerId } = await this.#loadSession(sessionId);
+    const logs = await listSessionLogs(ownerId, sessionId, MOST_LOGS);
+    const here = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MOST_OUTCOMES);
+    const inService = await this.#cloud.agentOutcomes(sessionId).catch((error: unknown) => {
+      // "No outcomes" would make the page give up the rest of a chain that waits for one.
+      if (here.length === 0) throw error;
+      return [];
+    });
+    return [...inService, ...here.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MOST_OUTCOMES);
+  }
+
+  get #userId(): string {
+    return this.#viewer.user.id;
+  }
+
+  /** The service finds the plan by the device's token. */
+  get #payer(): MeterIdentity {
+    return { owner: { kind: 'user', id: this.#userId }, sponsored: false, viewer: null, planCode: null };
+  }
+
+  async #loadApp(appId: string): Promise<LoadedApp> {
+    const app = await loadAppForViewer(this.#viewer, appId, { draft: true });
+    if (!app) throw new RouteError('App not found', 404);
+    return app;
+  }
+
+  async #loadSession(sessionId: string, appId?: string): Promise<SessionRecord> {
+    const session = await loadSessionForViewer(this.#viewer, sessionId);
+    if (!session || (appId !== undefined && session.appId !== appId)) throw new RouteError('Session not found', 404);
+    return session;
+  }
+
+  #accessTo({ spec, ownerId }: LoadedApp): AccessContext {
+    return rarezazAccess(spec, ownerId, this.#userId);
+  }
+
+  #callerIn({ ownerId, id: appId }: LoadedApp, sessionId: string | undefined, operation: string) {
+    const viewer = { kind: 'user', id: this.#userId } as const;
+    // What an app's own operation calls may cost something.
+    const isOwn = !PLATFORM_BY_NAME.has(operation);
+    return { tenantId: ownerId, appId, sessionId, viewer, ...(isOwn && { meter: this.#payer }) };
+  }
+
+  async #runInService(
+    { ownerId, id: appId }: LoadedApp,
+    sessionId: string | undefined,
+    operation: string,
+    params: Params,
+  ) {
+    const scope = { tenantId: ownerId, appId, sessionId, userId: this.#userId };
+    const answer = await this.#controlPlane.dispatchCloudServedOp(operation, params, scope);
+    if (answer.ok) return answer.value;
+    throw new RouteError(answer.error, answer.expected === false ? 500 : 422, answer.code);
+  }
+
+  /** The session's new name, if this call gave it one. */
+  async #nameSession(app: LoadedApp, sessionId: string, fields: Params): Promise<string | null> {
+    const { ownerId: tenantId, id: appId, spec } = app;
+    const titleHint = spec.session?.titleHint;
+    if (!titleHint) return null;
+    try {
+      if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
+      const context = { kind: 'fields', fields } as const;
+      const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
+      const ask = async () => (await getControlPlane().nameSession(request)).name;
+      // With nothing to ask the service about, it is a matter of moments and must not put off the next try.
+      return await (buildContextText(request) === '' ? ask() : this.#namer.name(sessionId, ask));
+    } catch {
+      return null;
+    }
+  }
+}
+
+const notForAgents = (message: string): RouteError => new RouteError(message, 403, 'agent_tool_not_allowed');
+
+/** What a page is told of an operation's failure. */
+function toRouteError(error: unknown): RouteError {
+  if (error instanceof RouteError) return error;
+  if (error instanceof OperationNotFoundError) return new RouteError(error.message, 404);
+  if (error instanceof OperationParamsError) return new RouteError(error.message, 400);
+  const { message, code } = Error.isError(error) ? (error as Error & { code?: unknown }) : {};
+  if (classifyError(error) !== 'platform') {
+    return new RouteError(message ?? 'Operation failed', 422, typeof code === 'string' ? code : undefined);
+  }
+  console.error('[rarezaz/operation]', error);
+  return new RouteError(message ?? 'Internal error', 500);
+}
+
+function toOutcome({ status, payload, createdAt }: SessionLog): InvokeOutcome {
+  const textAt = (name: string) => {
+    const value = fieldAt(payload, name);
+    return typeof value === 'string' ? value : null;
+  };
+  const errorCode = textAt('code');
+  return {
+    invokeId: textAt('invokeId'),
+    agentName: textAt('agentName'),
+    status,
+    ...(status === 'ok' && fieldAt(payload, 'structured') === true && { output: fieldAt(payload, 'output') }),
+    ...(errorCode !== null && { errorCode }),
+    at: createdAt.getTime(),
+  };
+}
+
+type SessionLog = Awaited<ReturnType<typeof listSessionLogs>>[number];

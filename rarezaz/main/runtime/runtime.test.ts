@@ -1,0 +1,107 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getControlPlane, getLocalControlPlane } from '#infra/control-plane/control-plane.ts';
+import { db } from '#infra/db/db.ts';
+import { users } from '#infra/db/schema.ts';
+import { invokeOperation } from '#platform/operations/invoke.ts';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { addApp, appSpec } from '#test/support/data/platform-data.ts';
+import type { RarezazRuntime } from './runtime.ts';
+import { bootRarezazRuntime } from './runtime.ts';
+
+let folder: string;
+let started: RarezazRuntime[];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'runtime-'));
+  started = [];
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  for (const runtime of started) runtime.close();
+  rmSync(folder, { recursive: true });
+});
+
+const dispatchPlatformOp = vi.fn(async () => ({ ok: true, value: 'from the service' }) as const);
+const nameSessionText = vi.fn(async () => ({ outcome: 'skip' }) as const);
+
+async function boot(): Promise<RarezazRuntime> {
+  const shell = new RecordingShell({ paths: { userData: folder } });
+  const runtime = await bootRarezazRuntime(shell, { dispatchPlatformOp, nameSessionText });
+  started.push(runtime);
+  return runtime;
+}
+const stop = () => started.pop()?.close();
+
+test('an app’s operation runs in its own process and calls the platform and the service', async () => {
+  const { viewer, dataDir, local } = await boot();
+  expect(dataDir).toBe(join(folder, 'kivo-data'));
+  expect(getControlPlane()).toBe(local.controlPlane);
+  const body = `async ({ text }, ctx) => {
+    const { ids } = await ctx.db.insert({ collection: 'notes', rows: [{ text }] });
+    const [row] = await ctx.db.query({ collection: 'notes' });
+    return [row._id === ids[0], row.text, await ctx.operations['platform.ai.generate']({ prompt: text }), ctx.viewer.isOwner];
+  }`;
+  const operations = { note: { description: 'Notes.', paramsSchema: { text: 'string' }, body } };
+  await addApp('app', viewer.user.id, { spec: appSpec({ operations }) });
+  const context = { tenantId: viewer.user.id, appId: 'app', viewer: { kind: 'user', id: viewer.user.id } } as const;
+  expect(await invokeOperation('note', { text: 'hi' }, context)).toEqual([true, 'hi', 'from the service', true]);
+  expect(dispatchPlatformOp).toHaveBeenCalledWith('platform.ai.generate', { prompt: 'hi' }, { appId: 'app' });
+  stop();
+  expect(getLocalControlPlane()).toBeNull();
+  expect(() => getControlPlane()).toThrow('no local control plane is installed');
+});
+
+test('the device keeps its user, in a folder that the environment may name', async () => {
+  vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', join(folder, 'a', 'b'));
+  const first = await boot();
+  const { id } = first.viewer.user;
+  expect(first).toMatchObject({ firstRun: true, dataDir: join(folder, 'a', 'b') });
+  expect(first.viewer).toEqual({
+    kind: 'user',
+    owner: { userId: id },
+    user: {
+      id: expect.stringMatching(/^device-[0-9a-f-]{36}$/),
+      email: `${id}@device.localhost`,
+      username: null,
+      displayName: 'This device',
+      avatarUrl: null,
+      role: 'user',
+      mustChangePassword: false,
+      emailVerified: false,
+      authVia: 'device',
+    },
+  });
+  const file = readFileSync(join(first.dataDir, 'device.json'), 'utf8');
+  expect(file).toBe(JSON.stringify({ deviceUserId: id, createdAt: JSON.parse(file).createdAt }, null, 2));
+  await db.update(users).set({ displayName: 'Ada', username: 'ada' }).where(eq(users.id, id));
+  stop();
+  const second = await boot();
+  expect(second.firstRun).toBe(false);
+  expect(second.viewer.user).toEqual({ ...first.viewer.user, displayName: 'Ada', username: 'ada' });
+  await db.update(users).set({ displayName: null });
+  stop();
+  expect((await boot()).viewer.user.displayName).toBe('This device');
+});
+
+test('a device file without an id is replaced and kept; one that can’t be read ends the start', async () => {
+  const dataDir = join(folder, 'kivo-data');
+  const path = join(dataDir, 'device.json');
+  mkdirSync(dataDir);
+  for (const content of ['', 'null', '{"deviceUserId":""}', '{"deviceUserId":7}', '{"deviceUserId":"device-']) {
+    writeFileSync(path, content);
+    const { firstRun, viewer } = await boot();
+    expect(firstRun).toBe(true);
+    expect(JSON.parse(readFileSync(path, 'utf8')).deviceUserId).toBe(viewer.user.id);
+    const [kept = ''] = readdirSync(dataDir).filter(name => name.startsWith('device.unusable'));
+    expect(readFileSync(join(dataDir, kept), 'utf8')).toBe(content);
+    rmSync(join(dataDir, kept));
+    stop();
+  }
+  rmSync(path);
+  mkdirSync(path);
+  await expect(boot()).rejects.toThrow('EISDIR');
+  expect(getLocalControlPlane()).toBeNull();
+});

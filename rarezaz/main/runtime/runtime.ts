@@ -1,0 +1,51 @@
+import { join } from 'node:path';
+import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import type { UserViewer } from '#modules/apps/viewer.ts';
+import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import type { CloudClient } from '../cloud/cloud.ts';
+import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
+import { createRarezazOpExecutor } from './op-executor.ts';
+
+/** The platform on this device: database, files, and what runs the apps' own operations. */
+export interface RarezazRuntime {
+  readonly dataDir: string;
+  readonly local: LocalRuntime;
+  /** The one person of this device, who owns all its apps. */
+  readonly viewer: UserViewer;
+  readonly firstRun: boolean;
+  /** Ends the runs in flight and closes the database. */
+  close(): void;
+}
+
+/** Where this device keeps its apps and their data. */
+export const dataFolder = (shell: Pick<DesktopShell, 'getPath'>): string =>
+  process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
+
+/** Starts the local platform. From then on its database, files and control plane are the process's own. */
+export async function bootRarezazRuntime(
+  shell: Pick<DesktopShell, 'getPath' | 'startChildProcess'>,
+  cloud: Pick<CloudClient, 'dispatchPlatformOp' | 'nameSessionText'>,
+): Promise<RarezazRuntime> {
+  const dataDir = dataFolder(shell);
+  const executor = createRarezazOpExecutor(shell);
+  const local = await installLocalRuntime({
+    dataDir,
+    executor,
+    cloud: {
+      dispatchPlatformOp: (method, params, { appId, sessionId }) =>
+        cloud.dispatchPlatformOp(method, params, { appId, sessionId }),
+      nameSessionText: text => cloud.nameSessionText(text),
+    },
+  });
+  const close = () => {
+    executor.close();
+    local.close();
+  };
+  try {
+    const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));
+    return { dataDir, local, ...device, close };
+  } catch (error) {
+    close();
+    throw error;
+  }
+}

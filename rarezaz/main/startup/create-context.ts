@@ -1,0 +1,93 @@
+import { nameSessionIfUnlocked } from '#modules/apps/sessions/session-names.ts';
+import { loadSessionForViewer } from '#modules/apps/sessions/session-store.ts';
+import { installRarezazHost } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
+import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import { AppSessions } from '../apps/app-sessions.ts';
+import { AppStore } from '../apps/apps.ts';
+import { inBackground } from '../background.ts';
+import type { CloudClient } from '../cloud/cloud.ts';
+import type { HostContext } from '../context.ts';
+import { hostLocale } from '../i18n.ts';
+import { RarezazIntegration } from '../integration/integration.ts';
+import { Launchers } from '../integration/launcher.ts';
+import { NativeRarezazHost } from '../runtime/rarezaz-host.ts';
+import type { RarezazRuntime } from '../runtime/runtime.ts';
+import { RuntimeApi } from '../runtime/runtime-api.ts';
+import { AgentBridge } from '../streams/agent-bridge.ts';
+import { StreamHub } from '../streams/streams.ts';
+import { Telemetry } from '../telemetry/telemetry.ts';
+import { HostUpdater } from '../updates/updater.ts';
+import { AppWindows } from '../windows/app-windows.ts';
+import { broadcastToAll } from '../windows/page-events.ts';
+import type { LinkRule } from '../windows/windows.ts';
+
+/** Makes every service of the host and ties them together. Nothing of it waits. */
+export function createContext(
+  shell: DesktopShell,
+  cloud: CloudClient,
+  runtime: RarezazRuntime,
+  linkRule: LinkRule,
+): HostContext {
+  const apps = new AppStore(runtime);
+  const sessions = new AppSessions(runtime, apps, cloud);
+  const telemetry = new Telemetry();
+  const rarezazHost = new NativeRarezazHost(shell);
+  installRarezazHost(rarezazHost);
+  const windows = new AppWindows({ shell, apps, sessions, linkRule, cloudUrl: cloud.baseUrl });
+  const runtimeApi = new RuntimeApi(runtime, cloud);
+  const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud));
+  const launchers = new Launchers(apps);
+  const updater = new HostUpdater();
+  const integration = new RarezazIntegration();
+  const broadcast = broadcastToAll(shell);
+
+  windows.integration = integration;
+  windows.onChange = () => broadcast('windows:changed');
+  windows.onOpened = (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode });
+  shell.on('accent-color-changed', () => broadcast('host:accent', { accentColor: shell.accentColor }));
+  apps.onRemoved = (appId, launcher) => {
+    integration.forget(appId);
+    windows.closeAll(appId);
+    rarezazHost.revokeAll(appId);
+    inBackground('launcher', launchers.remove(appId, launcher));
+  };
+  apps.onInstalled = appId => inBackground('launcher', launchers.refresh(appId));
+
+  return {
+    shell,
+    runtime,
+    apps,
+    sessions,
+    runtimeApi,
+    streams,
+    cloud,
+    windows,
+    integration,
+    rarezazHost,
+    launchers,
+    updater,
+    telemetry,
+    locale: hostLocale(shell),
+    broadcast,
+  };
+}
+
+/** Lets the agents of the service work with the sessions and operations of this device. */
+function createAgentBridge(
+  { viewer }: RarezazRuntime,
+  apps: AppStore,
+  runtimeApi: RuntimeApi,
+  cloud: CloudClient,
+): AgentBridge {
+  return new AgentBridge({
+    sessionKind: async sessionId => (await loadSessionForViewer(viewer, sessionId))?.kind ?? null,
+    installedVersion: appId => apps.installedVersion(appId),
+    runToolCall: call => runtimeApi.runAgentToolCall(call),
+    answer: answer => cloud.answerAgentToolCall(answer),
+    async renameLocalSession(sessionId, name) {
+      const session = await loadSessionForViewer(viewer, sessionId);
+      return session !== null && (await nameSessionIfUnlocked(session.ownerId, sessionId, name, false)) !== null;
+    },
+    warn: (message, error) => console.warn(message, error),
+  });
+}

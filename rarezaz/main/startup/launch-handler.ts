@@ -1,0 +1,75 @@
+import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
+import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { installPackage } from '../apps/installer.ts';
+import { inBackground } from '../background.ts';
+import type { HostContext } from '../context.ts';
+import type { Launchpad } from '../windows/launchpad.ts';
+import { untilListening } from '../windows/page-events.ts';
+import type { Receiver } from './launch-requests.ts';
+
+/** Shows what links ask for, and installs the package files that the desktop hands over. */
+export class Reception implements Receiver {
+  readonly #context: HostContext;
+  readonly #launchpad: Launchpad;
+
+  constructor(context: HostContext, launchpad: Launchpad) {
+    this.#context = context;
+    this.#launchpad = launchpad;
+  }
+
+  route(route: string): void {
+    const appId = appOf(route);
+    if (appId === undefined) this.#launchpad.open(route);
+    else inBackground('deep-link', this.openApp(appId));
+  }
+
+  /** An app that can't be opened leaves the person with the launchpad, not with nothing. */
+  async openApp(appId: string, when = ''): Promise<ShellWindow> {
+    try {
+      return await this.#context.windows.open(appId);
+    } catch (error) {
+      console.warn(`[deep-link] ${when}open failed, showing the launchpad:`, (error as Error).message);
+      return this.#launchpad.open('/');
+    }
+  }
+
+  file(path: string): void {
+    inBackground('install', this.#install(path));
+  }
+
+  async #install(path: string): Promise<void> {
+    const { telemetry, broadcast } = this.#context;
+    const result = await installPackage(path).catch(
+      (error: Error): InstallResult => ({ ok: false, reason: 'error', message: error.message }),
+    );
+    telemetry.install('package', result);
+    if (result.ok) {
+      broadcast('apps:changed');
+      this.route(`/app/${encodeURIComponent(result.app.id)}`);
+    } else {
+      // Only the launchpad tells people of it.
+      await untilListening(this.#launchpad.open().page);
+      broadcast('host:install-result', result);
+    }
+  }
+
+  token(token: string): void {
+    inBackground('deep-link', this.#signIn(token));
+  }
+
+  async #signIn(token: string): Promise<void> {
+    const { cloud, telemetry, broadcast } = this.#context;
+    try {
+      broadcast('cloud:changed', await cloud.setToken(token));
+      telemetry.track('Account.connected');
+    } catch (error) {
+      console.warn('[deep-link] auth token rejected:', (error as Error).message);
+    }
+  }
+}
+
+/** The app whose window the route asks for; undefined for every other route. */
+export function appOf(route: string | undefined): string | undefined {
+  const [, appId] = /^\/app\/([^/]+)$/.exec(route ?? '') ?? [];
+  return appId && decodeURIComponent(appId);
+}

@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { HandOvers, parseDeepLink } from './launch-requests.ts';
+
+test.each([
+  ['kivo://open/a%2Fb%20c', { route: '/app/a%2Fb%20c' }],
+  ['kivo://open/a/ignored?and=this', { route: '/app/a' }],
+  ['kivo://install/a', { route: '/install/a' }],
+  ['kivo://auth/kv_1%2B2', { route: '/', token: 'kv_1+2' }],
+  ['kivo://open/%zz', undefined],
+  ['kivo://open/', undefined],
+  ['kivo://constructor/a', undefined],
+  ['kivo:open/a', undefined],
+  ['https://open/a', undefined],
+  ['kivo://', undefined],
+])('%s', (link, expected) => {
+  expect(parseDeepLink(link)).toEqual(expected);
+});
+
+test('what comes early waits, and everything arrives once', () => {
+  const shell = new RecordingShell();
+  const handOvers = new HandOvers(shell);
+  const receiver = { route: vi.fn(), file: vi.fn(), token: vi.fn() };
+  shell.emit('open-url', 'kivo://auth/first');
+  shell.emit('open-file', '/tmp/some-file');
+  shell.emit('second-start', ['--hidden', 'kivo://install/x', 'kivo://auth/second', 'app.kivoapp', 'other.txt']);
+  handOvers.take(['kivo://open/y']);
+
+  expect(handOvers.begin(receiver)).toEqual({
+    routes: ['/', '/install/x', '/', '/app/y'],
+    files: ['/tmp/some-file', 'app.kivoapp'],
+  });
+  expect(receiver.token.mock.calls).toEqual([['second']]);
+  expect([receiver.route, receiver.file].flatMap(({ mock }) => mock.calls)).toEqual([]);
+
+  shell.emit('second-start', ['kivo://open/z', 'late.kivoapp', 'kivo://auth/third']);
+  expect(receiver.route.mock.calls).toEqual([['/app/z'], ['/']]);
+  expect(receiver.file.mock.calls).toEqual([['late.kivoapp']]);
+  expect(receiver.token).toHaveBeenLastCalledWith('third');
+});

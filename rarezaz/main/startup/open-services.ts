@@ -1,0 +1,32 @@
+import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import { openCloudClient } from '../cloud/cloud.ts';
+import { installNetFetch } from '../cloud/net-fetch.ts';
+import type { HostContext } from '../context.ts';
+import { bootRarezazRuntime, dataFolder } from '../runtime/runtime.ts';
+import { assetHandler } from '../windows/asset-protocol.ts';
+import { downloadsTo } from '../windows/downloads.ts';
+import { type LinkRule, linkRule } from '../windows/windows.ts';
+import { createContext } from './create-context.ts';
+import { inFolder } from './failed-start.ts';
+
+export interface Services {
+  readonly context: HostContext;
+  readonly assets: SchemeHandler;
+  readonly linkRule: LinkRule;
+}
+
+/** Opens the data of this device and all services that work on it, while the shell gets ready. */
+export async function openServices(shell: DesktopShell): Promise<Services> {
+  installNetFetch(shell);
+  const cloud = await openCloudClient(shell);
+  const assets = assetHandler(async (appId, fileId) => {
+    const file = await cloud.fetchAppFile(appId, fileId);
+    return file && { ...file, name: fileId };
+  });
+  const rule = linkRule(shell, downloadsTo(shell, assets));
+  const context = await inFolder(dataFolder(shell), async () =>
+    createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
+  );
+  await shell.whenReady();
+  return { context, assets, linkRule: rule };
+}

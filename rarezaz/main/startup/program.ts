@@ -1,0 +1,19 @@
+import { join } from 'node:path';
+import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
+import { runHost } from './run-host.ts';
+
+const root = join(import.meta.dirname, '..', '..', '..');
+const devServer = process.env.KIVO_RAREZAZ_DEV_SERVER || undefined;
+
+const shell = new BrowserShell({
+  appName: PRODUCT_NAME,
+  appVersion: HOST_VERSION,
+  execPath: join(root, 'scripts', 'kivo-rarezaz'),
+  icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
+  pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
+  browser: process.env.KIVO_BROWSER ?? 'chromium',
+});
+
+await runHost(shell, { devServer, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });

@@ -1,0 +1,238 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { CloudService } from '#demo-service/cloud-service.ts';
+import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts';
+import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { appSpec } from '#test/support/data/platform-data.ts';
+import { HandOvers } from './launch-requests.ts';
+import { runHost } from './run-host.ts';
+import { startHost } from './start-host.ts';
+
+let folder: string;
+let service: CloudService;
+let shells: RecordingShell[];
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'kivo-host-'));
+  service = await CloudService.start();
+  vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', join(folder, 'data'));
+  vi.stubEnv('KIVO_CLOUD_URL', service.url);
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
+  shells = [];
+});
+afterEach(async () => {
+  for (const shell of shells) await quit(shell);
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function createShell(options: RecordingOptions = {}): RecordingShell {
+  const shell = new RecordingShell({ paths: { userData: join(folder, 'user') }, ...options });
+  shells.push(shell);
+  return shell;
+}
+async function start(...argv: string[]): Promise<RecordingShell> {
+  const shell = createShell({ argv });
+  await runHost(shell);
+  return shell;
+}
+/** The shell ends the process at the end, which the recording one reports as a failure. */
+const quit = (shell: RecordingShell) => shell.quit().catch(() => {});
+
+const call = <Channel extends HostChannel>(
+  shell: RecordingShell,
+  channel: Channel,
+  request?: HostRequest<Channel>,
+  window: ShellWindow | undefined = shell.allWindows[0],
+) => shell.call(window as ShellWindow, channel, request) as Promise<HostReply<Channel>>;
+
+const notes = (id = 'notes/1') => appSpec({ meta: { id, name: 'Notes', target: 'rarezaz' } });
+const routes = (shell: RecordingShell) => shell.opened.map(({ options }) => options.route);
+const appRoute = expect.stringMatching(/^\/app\/notes%2F1\/s\//);
+
+describe('the first window', () => {
+  test('is the launchpad, also for an app that is not there', async () => {
+    expect(routes(await start())).toEqual([undefined]);
+    const shell = await start('kivo://open/gone');
+    expect(routes(shell)).toEqual(['/']);
+    expect(console.warn).toHaveBeenCalledWith(
+      '[deep-link] cold-start open failed, showing the launchpad:',
+      'app is not installed',
+    );
+  });
+
+  test('is the app that a link asks for; later links join in', async () => {
+    const first = await start();
+    await call(first, 'apps.installSpec', { spec: notes() });
+    await quit(first);
+
+    const shell = await start('kivo://open/notes%2F1', 'kivo://install/other');
+    expect(routes(shell)).toEqual([appRoute, '/install/other']);
+    const [app, launchpad] = shell.opened;
+    shell.emit('second-start', ['kivo://open/notes%2F1', 'kivo://install/third']);
+    await vi.waitFor(() => expect(app?.isFocused).toBe(true));
+    expect(shell.opened.length).toBe(2);
+    expect(launchpad?.page.received).toContainEqual({ event: 'host:navigate', payload: { route: '/install/third' } });
+  });
+
+  test('knows of a sign-in that came before it', async () => {
+    const shell = createShell();
+    const handOvers = new HandOvers(shell);
+    shell.emit('open-url', `kivo://auth/${service.issueToken()}`);
+    await startHost(shell, handOvers);
+    expect((await call(shell, 'host.info')).cloud).toMatchObject({ loggedIn: true });
+    expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'ada' });
+  });
+});
+
+test('a package file that can’t be installed is reported, and the host lives on', async () => {
+  const shell = await start('broken.kivoapp');
+  const page = shell.opened[0]?.page;
+  await vi.waitFor(() =>
+    expect(page?.received).toContainEqual({
+      event: 'host:install-result',
+      payload: { ok: false, reason: 'error', message: expect.stringContaining('not available') },
+    }),
+  );
+  expect(await call(shell, 'apps.list')).toEqual([]);
+});
+
+test('a host whose data can’t be opened says where and why, and ends', async () => {
+  writeFileSync(join(folder, 'data'), 'in the way');
+  const shell = createShell();
+  await expect(runHost(shell)).rejects.toThrow();
+  expect(shell.exitCode).toBe(1);
+  const place = expect.stringContaining(join(folder, 'data'));
+  expect(shell.dialogs).toEqual([
+    { kind: 'warning', message: "Kivo Rarezaz can't start", detail: place, buttons: ['Quit'] },
+  ]);
+  expect(console.error).toHaveBeenCalledWith(place);
+});
+
+describe('a call of a page', () => {
+  test('goes through, and every window hears of changed apps', async () => {
+    const shell = await start();
+    const page = shell.opened[0]?.page;
+    const changes = () => page?.received.filter(({ event }) => event === 'apps:changed').length;
+    await vi.waitFor(() => expect(changes()).toBe(1));
+    expect(await call(shell, 'apps.installSpec', { spec: notes() })).toMatchObject({ ok: true });
+    expect(await call(shell, 'apps.list')).toMatchObject([{ id: 'notes/1', source: 'local' }]);
+
+    const { windowId } = await call(shell, 'apps.openWindow', { appId: 'notes/1' });
+    expect(shell.opened[1]).toMatchObject({ id: windowId, options: { route: appRoute } });
+    expect(await call(shell, 'apps.running')).toEqual(['notes/1']);
+    const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
+    await call(shell, 'sessions.rename', { sessionId: session.id, name: ' My  notes ' });
+    expect(await call(shell, 'sessions.list', { appId: 'notes/1' })).toMatchObject([{ name: 'My notes' }]);
+
+    await call(shell, 'apps.remove', { appId: 'notes/1' });
+    expect([await call(shell, 'apps.running'), changes()]).toEqual([[], 3]);
+  });
+
+  test('that fails tells the page why, with status and code', async () => {
+    const shell = await start();
+    const fail = async (channel: HostChannel, request?: unknown) => {
+      const answer = shell.call(shell.opened[0] as ShellWindow, channel, request);
+      const error = await answer.catch((thrown: Error & { ipc: object }) => thrown);
+      return { ...(error as { ipc: object }).ipc, message: (error as Error).message };
+    };
+    const refusals = [
+      ['shell.openExternal', { url: 'file:///etc/passwd' }, 400, 'blocked_scheme', 'blocked URL scheme'],
+      ['updater.install', undefined, 409, 'update_not_ready', 'no update is ready to install'],
+      ['cloud.apps.list', undefined, 401, 'not_signed_in', 'Sign in to Kivo to use this'],
+      ['apps.open', { appId: 'x' }, undefined, undefined, 'app is not installed'],
+      ['apps.open', undefined, 400, 'invalid_request', expect.stringMatching(/^apps.open: /)],
+      ['sessions.rename', { sessionId: 1, name: 'x' }, 400, 'invalid_request', expect.stringContaining('sessionId')],
+      ['apps.createLauncher', { appId: 'x' }, 501, 'not_available', expect.any(String)],
+    ] as const;
+    for (const [channel, request, status, code, message] of refusals) {
+      expect(await fail(channel, request)).toEqual({ __kivoIpcError: true, message, status, code });
+    }
+    await call(shell, 'shell.openExternal', { url: 'mailto:ada@example.org' });
+    expect(shell.openedExternally).toEqual(['mailto:ada@example.org']);
+  });
+
+  test('may read what was dropped on its app without waiting for the grant', async () => {
+    const shell = await start();
+    const { meta } = notes();
+    const permissions = { fs: { read: ['picked'] } };
+    await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz: { permissions } } }) });
+    const path = join(folder, 'dropped.txt');
+    writeFileSync(path, 'dropped');
+    const granted = call(shell, 'rarezaz.grantPaths', { appId: meta.id, paths: [path] });
+    const read = { appId: meta.id, operation: 'platform.rarezaz.fs.read', params: { path } };
+    expect(await call(shell, 'runtime.runOperation', read)).toMatchObject({ result: { content: 'dropped' } });
+    await granted;
+  });
+
+  test('has an answer on each of the 49 channels', async () => {
+    expect(new Set((await start()).channels).size).toBe(49);
+  });
+});
+
+test('the apps are compared with the service at the start', async () => {
+  const first = await start();
+  await call(first, 'apps.installSpec', { spec: notes() });
+  await call(first, 'apps.installSpec', { spec: notes('other') });
+  await quit(first);
+  service.addApp(notes(), { isPublished: true });
+  service.addApp(notes('other')).isRevoked = true;
+
+  const shell = await start();
+  await vi.waitFor(async () =>
+    expect(await call(shell, 'apps.list')).toMatchObject([
+      { id: 'other', revoked: true },
+      { id: 'notes/1', revoked: false, updateAvailable: { compatible: true, minHostVersion: '1.1.0' } },
+    ]),
+  );
+  expect(await call(shell, 'updates.check')).toMatchObject({ apps: [{ appId: 'notes/1', compatible: true }] });
+
+  service.requiredHostVersion = '99.0.0';
+  await call(shell, 'updates.check').catch(() => {});
+  expect(shell.opened[0]?.page.received).toContainEqual({
+    event: 'host:upgrade-required',
+    payload: { minHostVersion: '99.0.0' },
+  });
+});
+
+test("an agent in the service works with this device's data, and its page sees only the talk", async () => {
+  const shell = await start(`kivo://auth/${service.issueToken()}`);
+  const operations = {
+    count: {
+      description: 'Counts',
+      effect: 'read',
+      body: 'async (params, ctx) => (await ctx.db.query(params)).length',
+    },
+  };
+  const spec = { ...notes(), data: { collections: { notes: { schema: { text: 'string' } } } }, operations };
+  await call(shell, 'apps.installSpec', { spec });
+  const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
+  const turn = { appId: 'notes/1', sessionId: session.id, agentName: 'guide' };
+  service.agentScript = async function* () {
+    yield { type: 'device-tool-call', callId: 'a', operation: 'count', params: { collection: 'notes' } };
+    yield { type: 'device-tool-call', callId: 'b', operation: 'platform.db.insert', params: {} };
+    yield { type: 'session-renamed', name: 'Counting' };
+    yield { type: 'done' };
+  };
+
+  const { id } = await call(shell, 'stream.start', { kind: 'agent-invoke', req: { ...turn, prompt: 'Count' } });
+  const frames = () => shell.opened[0]?.page.received.filter(({ event }) => event === 'stream:frame');
+  await vi.waitFor(() => expect(frames()?.at(-1)?.payload).toEqual({ id, kind: 'end' }));
+  expect(frames()?.map(({ payload }) => payload)).toMatchObject([
+    { id, item: { ev: { type: 'session-renamed' } } },
+    { id, item: { ev: { type: 'done' } } },
+    { id, kind: 'end' },
+  ]);
+  expect(await call(shell, 'sessions.list', { appId: 'notes/1' })).toMatchObject([{ name: 'Counting' }]);
+  await vi.waitFor(() => expect(service.toolAnswers).toHaveLength(2));
+  expect(service.toolAnswers).toEqual(
+    expect.arrayContaining([
+      { ...turn, callId: 'a', ok: true, value: 0 },
+      { ...turn, callId: 'b', ok: false, error: expect.any(String), code: 'agent_tool_not_allowed' },
+    ]),
+  );
+});

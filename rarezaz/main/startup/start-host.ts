@@ -1,0 +1,117 @@
+import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
+import type { DesktopShell, ProcessEnd } from '#rarezaz/shell/desktop-shell.ts';
+import { reconcileInstalledApps } from '../apps/reconcile.ts';
+import { inBackground } from '../background.ts';
+import type { HostContext } from '../context.ts';
+import { registerIpc } from '../ipc/ipc.ts';
+import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
+import { Launchpad } from '../windows/launchpad.ts';
+import { appOf, Reception } from './launch-handler.ts';
+import type { HandOvers } from './launch-requests.ts';
+import { openServices } from './open-services.ts';
+
+export interface StartOptions {
+  /** Where the pages come from while they are worked on. */
+  readonly devServer?: string | undefined;
+  /** The host checks itself and ends. */
+  readonly isSmoke?: boolean;
+}
+
+/** Opens the services and the first window, and starts what goes on in the background. */
+export async function startHost(
+  shell: DesktopShell,
+  handOvers: HandOvers,
+  { devServer, isSmoke = false }: StartOptions = {},
+): Promise<void> {
+  const { context, linkRule, assets } = await openServices(shell);
+  const { apps, cloud, windows, integration, updater, telemetry, broadcast } = context;
+  const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
+  const reception = new Reception(context, launchpad);
+
+  // Nothing waits until all that has been handed over is taken: it would be lost, or taken twice.
+  watchService(context);
+  watchProcesses(context);
+  shell.handleScheme(ASSET_PROTOCOL, assets);
+  installContentSecurityPolicy(shell, cloud.baseUrl, devServer);
+  registerIpc(context);
+  registerEnd(context, launchpad);
+  handOvers.take(shell.argv);
+  const { routes, files } = handOvers.begin(reception);
+
+  const firstApp = isSmoke ? undefined : appOf(routes[0]);
+  const firstRoute = routes.shift();
+  const firstWindow =
+    firstApp === undefined ? launchpad.open(firstRoute) : await reception.openApp(firstApp, 'cold-start ');
+  for (const route of routes) reception.route(route);
+  for (const file of files) reception.file(file);
+
+  const startedAtLogin = await wasStartedAtLogin(shell);
+  if (!isSmoke) {
+    if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) void windows.open(appId).catch(() => {});
+    inBackground(
+      'reconcile',
+      reconcileInstalledApps(apps, cloud).then(() => broadcast('apps:changed')),
+    );
+  }
+  updater.start();
+  const startMode = startedAtLogin ? 'loginItem' : firstApp === undefined ? 'launchpad' : 'app';
+  inBackground('telemetry', trackLaunch(context, startMode));
+  telemetry.start();
+  if (isSmoke) {
+    const { runSmoke } = await import('./smoke.ts');
+    await runSmoke(shell, firstWindow.page);
+  }
+}
+
+function watchService({ cloud, broadcast, updater, telemetry }: HostContext): void {
+  cloud.on('upgrade-required', demand => {
+    broadcast('host:upgrade-required', demand);
+    updater.checkSoon();
+  });
+  cloud.on('auth-lost', () => {
+    broadcast('cloud:changed', cloud.status());
+    telemetry.track('Account.revoked');
+  });
+}
+
+function watchProcesses({ shell, telemetry }: HostContext): void {
+  const isFault = ({ reason }: ProcessEnd) => reason !== 'clean-exit' && reason !== 'killed';
+  shell.on('page-process-ended', end => {
+    if (!isFault(end)) return;
+    telemetry.error(`render-process-gone.${end.reason}`, `exitCode ${end.exitCode}`, 'thrown-exception');
+  });
+  shell.on('child-process-ended', end => {
+    if (!isFault(end)) return;
+    const message = `${end.serviceName ?? end.name ?? ''} exitCode ${end.exitCode}`;
+    telemetry.error(`child-process-gone.${end.type}.${end.reason}`, message, 'thrown-exception');
+  });
+}
+
+/** What keeps the host running, and what it does when it quits. */
+function registerEnd({ shell, runtime, integration, telemetry }: HostContext, launchpad: Launchpad): void {
+  shell.onQuit(async () => {
+    integration.dispose();
+    telemetry.dispose();
+    await runtime.close();
+  });
+  // On a Mac, programs run on without windows until the person quits them.
+  shell.on('all-windows-closed', () => {
+    if (process.platform !== 'darwin') inBackground('quit', shell.quit());
+  });
+  shell.on('activate', () => {
+    if (shell.allWindows.length === 0) launchpad.open();
+  });
+}
+
+/** Macs tell it; elsewhere the login item passes a switch. */
+async function wasStartedAtLogin(shell: DesktopShell): Promise<boolean> {
+  if (shell.argv.includes('--hidden')) return true;
+  return process.platform === 'darwin' && (await shell.loginItem?.read())?.wasOpenedAtLogin === true;
+}
+
+async function trackLaunch({ runtime, apps, telemetry }: HostContext, startMode: string): Promise<void> {
+  if (runtime.firstRun) telemetry.track('Host.firstLaunch');
+  if (telemetry.updatedFrom !== null) telemetry.track('Host.updated', { fromVersion: telemetry.updatedFrom });
+  const installed = await apps.list().catch(() => undefined);
+  telemetry.track('Host.launched', { startMode, ...(installed && { installedApps: installed.length }) });
+}

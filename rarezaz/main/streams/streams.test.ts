@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CloudService } from '#demo-service/cloud-service.ts';
+import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
+import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import type { RecordingPage } from '#test/fakes/shell/recording-window.ts';
+import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
+import { StreamHub } from './streams.ts';
+
+let service: CloudService;
+let shell: RecordingShell;
+let cloud: CloudClient;
+let hub: StreamHub;
+
+const turn = { appId: 'app', sessionId: 'session', agentName: 'helper' };
+const ai = (prompt: string): StreamRequest => ({ kind: 'ai', req: { appId: 'app', params: { prompt } } });
+const agent: StreamRequest = { kind: 'agent-invoke', req: { ...turn, prompt: 'Hello' } };
+const builder: StreamRequest = {
+  kind: 'builder-invoke',
+  req: { appId: 'app', sessionId: 'session', prompt: 'A button', modelTier: 'basic' },
+};
+
+beforeEach(async () => {
+  service = await CloudService.start();
+  shell = new RecordingShell({ without: ['credentials'] });
+  cloud = await openCloudClient(shell, service.url);
+  await cloud.setToken(service.issueToken());
+  hub = new StreamHub(cloud, {
+    prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),
+    intercept: async (_scope, { ev }: AgentStreamItem) => (ev.type as string) === 'device-tool-call',
+  });
+});
+afterEach(() => service.close());
+
+const newPage = () => shell.createWindow({ title: '', width: 100, height: 100 }).page;
+const framesOf = (page: RecordingPage) => page.received.map(({ payload }) => payload as StreamFrame);
+
+async function ended(page: RecordingPage): Promise<StreamFrame[]> {
+  await vi.waitFor(() => expect(framesOf(page).at(-1)?.kind).toBe('end'));
+  return framesOf(page);
+}
+
+test('each page gets the frames of its own stream, behind the reply, and one end', async () => {
+  const pages = [newPage(), newPage()];
+  const ids = pages.map((page, at) => hub.start(page, ai(`question ${at}`)).id);
+  await Promise.resolve();
+  expect(pages.flatMap(framesOf)).toEqual([]);
+  for (const [at, page] of pages.entries()) {
+    const id = ids[at];
+    expect(await ended(page)).toEqual([
+      { id, kind: 'ai', frame: { t: 'delta', text: 'An answer to: ' } },
+      { id, kind: 'ai', frame: { t: 'delta', text: `question ${at}` } },
+      { id, kind: 'ai', frame: { t: 'done' } },
+      { id, kind: 'end' },
+    ]);
+  }
+});
+
+test('what an agent asks of the host never reaches the page', async () => {
+  service.agentScript = () => [{ type: 'device-tool-call', callId: '1' }, { type: 'done' }];
+  const page = newPage();
+  hub.start(page, agent);
+  expect(await ended(page)).toMatchObject([{ kind: 'agent', item: { ev: { type: 'done' }, seq: 1 } }, { kind: 'end' }]);
+
+  const later = newPage();
+  hub.start(later, { kind: 'something else', req: turn } as unknown as StreamRequest);
+  expect(await ended(later)).toMatchObject([{ kind: 'agent', item: { seq: 1 } }, { kind: 'end' }]);
+});
+
+test('a failure comes as the end', async () => {
+  const page = newPage();
+  service.requiredHostVersion = '9.0.0';
+  const { id } = hub.start(page, builder);
+  expect(await ended(page)).toEqual([
+    {
+      id,
+      kind: 'end',
+      error: { __kivoIpcError: true, message: 'Kivo Rarezaz must be updated', status: 426, code: 'upgrade_required' },
+    },
+  ]);
+});
+
+test('a connection that breaks is told apart from a refusal: it has no status', async () => {
+  service.agentScript = async function* () {
+    yield { type: 'progress' };
+    await new Promise(() => {});
+  };
+  const page = newPage();
+  const { id } = hub.start(page, agent);
+  await vi.waitFor(() => expect(framesOf(page)).toHaveLength(1));
+  await service.close();
+  const error = { __kivoIpcError: true, message: expect.any(String) };
+  expect((await ended(page)).at(-1)).toEqual({ id, kind: 'end', error });
+});
+
+test.each([ai(''), agent, builder])(
+  'cancelling ends the stream "$kind" without an error, and not its turn',
+  async request => {
+    const { promise: goOn, resolve } = Promise.withResolvers<void>();
+    async function* slowly() {
+      yield { type: 'assistant-text', text: 'One', t: 'delta' };
+      await goOn;
+      yield { type: 'assistant-text', text: 'Two', t: 'delta' };
+    }
+    Object.assign(service, { aiScript: slowly, agentScript: slowly, builderScript: slowly });
+    const page = newPage();
+    const { id } = hub.start(page, request);
+    await vi.waitFor(() => expect(framesOf(page)).toHaveLength(1));
+    hub.cancel('unknown');
+    hub.cancel(id);
+    expect((await ended(page)).slice(1)).toEqual([{ id, kind: 'end' }]);
+    resolve();
+    await vi.waitFor(() => expect([...service.turns.values()][0]?.events).toHaveLength(2));
+  },
+);
+
+test('a stream goes on without its page, until the host quits', async () => {
+  const { promise: goOn, resolve } = Promise.withResolvers<void>();
+  const seen: string[] = [];
+  const watched = new StreamHub(cloud, {
+    prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),
+    intercept: async (_scope, { ev }) => seen.push(ev.type) < 0,
+  });
+  service.agentScript = async function* () {
+    yield { type: 'progress' };
+    await goOn;
+    yield { type: 'result' };
+    await new Promise(() => {});
+  };
+  const page = newPage();
+  watched.start(page, agent);
+  await vi.waitFor(() => expect(seen).toEqual(['progress']));
+  page.isDestroyed = true;
+  resolve();
+  await vi.waitFor(() => expect(seen).toEqual(['progress', 'result']));
+  page.isDestroyed = false;
+  watched.cancelAll();
+  expect((await ended(page)).at(-1)).toMatchObject({ kind: 'end' });
+});

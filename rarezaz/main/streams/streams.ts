@@ -1,0 +1,88 @@
+// Streams of the service, relayed to the one page that asked.
+import { randomUUID } from 'node:crypto';
+import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
+import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
+import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
+import { inBackground } from '../background.ts';
+import type { CloudStreams } from '../cloud/stream-endpoints.ts';
+import { failure } from '../errors.ts';
+import type { AgentBridge, AgentScope } from './agent-bridge.ts';
+
+type WithoutId<Frame> = Frame extends unknown ? Omit<Frame, 'id'> : never;
+type Frame = WithoutId<StreamFrame>;
+
+export class StreamHub {
+  readonly #cloud: CloudStreams;
+  readonly #bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>;
+  readonly #live = new Map<string, AbortController>();
+
+  constructor(cloud: CloudStreams, bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>) {
+    this.#cloud = cloud;
+    this.#bridge = bridge;
+  }
+
+  /** The frames follow as events of that page, the last one of kind "end". A page that closes doesn't end its stream. */
+  start(page: ShellPage, request: StreamRequest): { readonly id: string } {
+    const id = randomUUID();
+    const stream = new AbortController();
+    this.#live.set(id, stream);
+    // A stream can fail at its first step, and a page passes over frames of an id that no reply has told it yet.
+    setImmediate(() => inBackground('streams', this.#relay(id, page, request, stream.signal)));
+    return { id };
+  }
+
+  cancel(id: string): void {
+    this.#live.get(id)?.abort();
+    this.#live.delete(id);
+  }
+
+  cancelAll(): void {
+    for (const id of this.#live.keys()) this.cancel(id);
+  }
+
+  async #relay(id: string, page: ShellPage, request: StreamRequest, signal: AbortSignal): Promise<void> {
+    const send = (frame: Frame) => page.send('stream:frame', { id, ...frame });
+    let end: Frame = { kind: 'end' };
+    try {
+      for await (const frame of this.#frames(request, signal)) {
+        if (signal.aborted) break;
+        send(frame);
+      }
+    } catch (error) {
+      if (!signal.aborted) end = { kind: 'end', error: failure(error) };
+    }
+    this.#live.delete(id);
+    send(end);
+  }
+
+  async *#frames(request: StreamRequest, signal: AbortSignal): AsyncGenerator<Frame> {
+    switch (request.kind) {
+      case 'ai':
+        for await (const frame of this.#cloud.streamAi(request.req, signal)) yield { kind: 'ai', frame };
+        return;
+      case 'agent-invoke': {
+        const { appId, sessionId, agentName, allowedOperations: allowed } = request.req;
+        const turn = await this.#bridge.prepareInvoke(request.req);
+        yield* this.#forPage({ appId, sessionId, agentName, allowed }, this.#cloud.invokeAgent(turn, signal));
+        return;
+      }
+      case 'builder-invoke':
+        for await (const item of this.#cloud.builderInvoke(request.req, signal)) yield { kind: 'builder', item };
+        return;
+      case 'builder-subscribe':
+        for await (const item of this.#cloud.builderSubscribe(request.req, signal)) yield { kind: 'builder', item };
+        return;
+      default: {
+        const { appId, sessionId, agentName } = request.req;
+        yield* this.#forPage({ appId, sessionId, agentName }, this.#cloud.reattachAgent(request.req, signal));
+      }
+    }
+  }
+
+  /** An agent's events without those that are meant for the host. */
+  async *#forPage(scope: AgentScope, items: AsyncIterable<AgentStreamItem>): AsyncGenerator<Frame> {
+    for await (const item of items) {
+      if (!(await this.#bridge.intercept(scope, item))) yield { kind: 'agent', item };
+    }
+  }
+}

@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
+import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
+import { deviceViewer } from '#test/support/data/viewers.ts';
+import { AppSessions } from '../apps/app-sessions.ts';
+import { AppStore } from '../apps/apps.ts';
+import { AppWindows } from './app-windows.ts';
+
+let data: ReturnType<typeof openPlatformData>;
+let shell: RecordingShell;
+let apps: AppStore;
+let sessions: AppSessions;
+let windows: AppWindows;
+
+beforeEach(async () => {
+  data = openPlatformData();
+  await addUser('ada');
+  const viewer = deviceViewer('ada');
+  shell = new RecordingShell();
+  await shell.whenReady();
+  apps = new AppStore({ dataDir: data.folder, viewer });
+  sessions = new AppSessions({ viewer }, apps);
+  windows = new AppWindows({ shell, apps, sessions, linkRule: { onLink() {} }, cloudUrl: 'https://kivo.invalid' });
+  windows.onChange = vi.fn();
+  windows.onOpened = vi.fn();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  data.close();
+});
+
+async function install(rarezaz: object = {}, id = 'a:1') {
+  const meta = { id, name: 'Notes', target: 'rarezaz', rarezaz };
+  expect(await apps.installSpec({ spec: appSpec({ meta }), source: 'local' })).toMatchObject({ ok: true });
+}
+const open = async (id = 'a:1', sessionId?: string) => (await windows.open(id, sessionId)) as RecordingWindow;
+/** A moment later than the one before: two sessions of the same moment have no order. */
+async function newSession() {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 });
+  await windows.newSession('a:1');
+}
+const routeOf = (session: { id: string }, id = 'a:1') => `/app/${encodeURIComponent(id)}/s/${session.id}`;
+
+test('an app has one window, which follows to the asked session', async () => {
+  await install({ window: { initial: { w: 900, h: 600 }, titleBar: 'overlay' } });
+  const window = await open();
+  const [first] = await sessions.list('a:1');
+  expect(window.options).toMatchObject({
+    query: { standalone: '1' },
+    route: routeOf(first as { id: string }),
+    title: 'Notes',
+    width: 900,
+    height: 600,
+    titleBar: 'hidden',
+  });
+  expect(windows.onOpened).toHaveBeenCalledExactlyOnceWith('a:1', 'switcher');
+
+  window.isMinimized = true;
+  expect(await open()).toBe(window);
+  expect([window.isMinimized, window.isFocused, window.page.received]).toEqual([false, true, []]);
+
+  await newSession();
+  const [newest] = await sessions.list('a:1');
+  expect(newest).not.toEqual(first);
+  const route = routeOf(newest as { id: string });
+  expect(window.page.received).toEqual([{ event: 'host:navigate', payload: { route } }]);
+  expect([shell.opened.length, windows.isAppWindow(window.page.id)]).toEqual([1, true]);
+});
+
+test('openings at the same moment end in one window', async () => {
+  await install();
+  const opened = await Promise.all([open(), open(), open()]);
+  expect(new Set(opened).size).toBe(1);
+});
+
+test('documents have a window each; an app with several windows gets one at every opening', async () => {
+  await install({ sessions: 'documents' });
+  const first = await open();
+  await newSession();
+  expect([await open('a:1'), shell.opened.length]).toEqual([shell.opened[1], 2]);
+  expect(await open('a:1', (await sessions.list('a:1'))[1]?.id)).toBe(first);
+
+  await install({ singleInstance: false }, 'b');
+  const session = (await sessions.create('b')).id;
+  expect(await open('b', session)).not.toBe(await open('b', session));
+  expect(shell.opened.flatMap(({ page }) => page.received)).toEqual([]);
+  expect(windows.runningAppIds()).toEqual(['a:1', 'b']);
+  windows.closeAll('a:1');
+  expect(windows.runningAppIds()).toEqual(['b']);
+  await vi.waitFor(() => expect(shell.allWindows.length).toBe(2));
+});
+
+test('a window opens where the last one came to rest, as long as a screen is there', async () => {
+  await install({ window: { initial: { w: 900, h: 600 } } });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const write = vi.spyOn(apps, 'setWindowBounds');
+  const window = await open();
+  const bounds = { x: 10, y: 20, width: 500, height: 400 };
+  for (const x of [1, 5, 10]) window.moveTo({ ...bounds, x });
+  vi.advanceTimersByTime(400);
+  expect(write).toHaveBeenCalledExactlyOnceWith('a:1', bounds);
+  window.moveTo({ ...bounds, x: 90 });
+  window.isMinimized = true;
+  vi.advanceTimersByTime(400);
+  expect(apps.windowBounds('a:1')).toEqual(bounds);
+
+  const reopen = async () => {
+    windows.closeAll('a:1');
+    return (await open()).options;
+  };
+  expect(await reopen()).toMatchObject(bounds);
+  apps.setWindowBounds('a:1', { ...bounds, x: 5000 });
+  expect(await reopen()).toMatchObject({ width: 900, height: 600 });
+  expect(await reopen()).not.toHaveProperty('x');
+  await install({ window: { remember: false } });
+  apps.setWindowBounds('a:1', bounds);
+  expect(await reopen()).toMatchObject({ width: 1000, height: 700 });
+});
+
+test('a full disk costs no more than the place of a window', async () => {
+  await install();
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(apps, 'setWindowBounds').mockImplementation(() => {
+    throw new Error('no space left on device');
+  });
+  (await open()).moveTo({ x: 1, y: 2, width: 300, height: 300 });
+  await vi.advanceTimersByTimeAsync(400);
+  expect(log).toHaveBeenCalledExactlyOnceWith(expect.any(String), new Error('no space left on device'));
+});
+
+test('apps of the web open in the browser, and others not at all', async () => {
+  await expect(open()).rejects.toThrow('app is not installed');
+  await apps.installSpec({ spec: appSpec({ meta: { id: 'w/1', name: 'Web' } }), source: 'local' });
+  await expect(open('w/1')).rejects.toThrow('web apps run in the browser');
+  expect(shell.openedExternally).toEqual(['https://kivo.invalid/apps/w%2F1']);
+  expect(shell.opened).toEqual([]);
+});

@@ -1,0 +1,137 @@
+import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
+import type { Bounds, DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import type { AppSessions } from '../apps/app-sessions.ts';
+import type { AppStore } from '../apps/apps.ts';
+import { inBackground } from '../background.ts';
+import { navigate } from './page-events.ts';
+import { createAppWindow, type LinkRule } from './windows.ts';
+
+export interface AppWindowsOptions {
+  readonly shell: DesktopShell;
+  readonly apps: AppStore;
+  readonly sessions: AppSessions;
+  readonly linkRule: LinkRule;
+  /** Where web apps run. */
+  readonly cloudUrl: string;
+}
+
+/** A dragged window fires many events; only the place where it comes to rest is worth a write. */
+const REST_MS = 400;
+
+/** The windows in which installed apps run. */
+export class AppWindows {
+  /** A window opened or closed. */
+  onChange: () => void = () => {};
+  /** A new window opened; not when an earlier one was brought forward. */
+  onOpened: (appId: string, mode: RarezazSessionMode) => void = () => {};
+  integration: { attach(window: ShellWindow, appId: string, sessionId: string): void } | undefined;
+
+  readonly #windows = new Map<string, { readonly appId: string; readonly window: ShellWindow }>();
+  readonly #options: AppWindowsOptions;
+
+  constructor(options: AppWindowsOptions) {
+    this.#options = options;
+  }
+
+  /** Shows the app: in the window that it has, or in a new one where it may have several. */
+  async open(appId: string, sessionId?: string): Promise<ShellWindow> {
+    const { shell, apps, sessions, cloudUrl, linkRule } = this.#options;
+    const meta = await apps.rarezazMeta(appId);
+    if (!meta) throw new Error('app is not installed');
+    if (meta.target !== 'rarezaz') {
+      await shell.openExternal(`${cloudUrl}/apps/${encodeURIComponent(appId)}`);
+      throw new Error('web apps run in the browser');
+    }
+
+    const { name: title, rarezaz } = meta;
+    const session = await sessions.resolveId(appId, sessionId);
+    const mode = resolveSessionsMode(rarezaz, meta.sessionMode);
+    const perSession = mode === 'documents';
+    const perOpening = !perSession && rarezaz?.singleInstance === false;
+    const remembers = rarezaz?.window?.remember !== false;
+    const bounds = remembers && !perSession ? await this.#lastBounds(appId) : null;
+    const route = `/app/${encodeURIComponent(appId)}/s/${encodeURIComponent(session)}`;
+
+    // Nothing waits from here on, so that two openings at the same moment end in one window.
+    const key = perSession ? keyOf(appId, session) : keyOf(appId);
+    const existing = this.#windows.get(key)?.window;
+    if (existing && !existing.isDestroyed) {
+      if (sessionId !== undefined && !perSession) navigate(existing.page, route);
+      if (existing.isMinimized) existing.restore();
+      existing.show();
+      existing.focus();
+      return existing;
+    }
+    const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
+    this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
+    if (remembers) this.#rememberBounds(appId, window);
+    this.integration?.attach(window, appId, session);
+    this.onChange();
+    this.onOpened(appId, mode);
+    return window;
+  }
+
+  async newSession(appId: string): Promise<void> {
+    const { id } = await this.#options.sessions.create(appId);
+    await this.open(appId, id);
+  }
+
+  /** The app counts as closed at once, while its windows are still closing. */
+  closeAll(appId: string): void {
+    for (const [key, entry] of this.#windows) {
+      if (entry.appId !== appId) continue;
+      this.#windows.delete(key);
+      entry.window.close();
+    }
+  }
+
+  runningAppIds(): string[] {
+    return [...new Set(this.#live().map(({ appId }) => appId))];
+  }
+
+  /** Whether an app's window shows that page, rather than the launchpad. */
+  isAppWindow(pageId: number): boolean {
+    return this.#live().some(({ window }) => window.page.id === pageId);
+  }
+
+  #live() {
+    return [...this.#windows.values()].filter(({ window }) => !window.isDestroyed);
+  }
+
+  #register(key: string, appId: string, window: ShellWindow): void {
+    this.#windows.set(key, { appId, window });
+    window.on('closed', () => {
+      if (this.#windows.get(key)?.window === window) this.#windows.delete(key);
+      this.onChange();
+    });
+  }
+
+  /** Nothing when the window would lie where no screen is any more. */
+  async #lastBounds(appId: string): Promise<Bounds | null> {
+    const bounds = this.#options.apps.windowBounds(appId);
+    if (!bounds) return null;
+    const screens = await this.#options.shell.screens();
+    return screens.length === 0 || screens.some(screen => overlap(screen, bounds)) ? bounds : null;
+  }
+
+  #rememberBounds(appId: string, window: ShellWindow): void {
+    let timer: NodeJS.Timeout | undefined;
+    const restart = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => inBackground('windows', this.#saveBounds(appId, window)), REST_MS);
+    };
+    window.on('move', restart);
+    window.on('resize', restart);
+  }
+
+  async #saveBounds(appId: string, window: ShellWindow): Promise<void> {
+    if (window.isDestroyed || window.isMinimized || window.isFullScreen) return;
+    this.#options.apps.setWindowBounds(appId, window.bounds);
+  }
+}
+
+/** An app has one window, or one for each session or opening. Ids may hold any character. */
+const keyOf = (appId: string, part?: string | number): string => JSON.stringify([appId, part]);
+
+const overlap = (a: Bounds, b: Bounds): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;

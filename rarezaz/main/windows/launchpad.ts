@@ -1,0 +1,35 @@
+import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { navigate } from './page-events.ts';
+import { createMainWindow, type LinkRule } from './windows.ts';
+
+/** The one window that lists the apps. */
+export class Launchpad {
+  readonly #shell: DesktopShell;
+  readonly #linkRule: LinkRule;
+  readonly #onFocus: () => void;
+  #window: ShellWindow | undefined;
+
+  constructor(shell: DesktopShell, linkRule: LinkRule, onFocus: () => void) {
+    this.#shell = shell;
+    this.#linkRule = linkRule;
+    this.#onFocus = onFocus;
+  }
+
+  /** Shows the route in the window that is there, else in a new one. */
+  open(route?: string): ShellWindow {
+    const existing = this.#window;
+    if (existing && !existing.isDestroyed) {
+      if (existing.isMinimized) existing.restore();
+      existing.focus();
+      if (route !== undefined) navigate(existing.page, route);
+      return existing;
+    }
+    const window = createMainWindow(this.#shell, this.#linkRule, route);
+    window.on('focus', this.#onFocus);
+    window.on('closed', () => {
+      if (this.#window === window) this.#window = undefined;
+    });
+    this.#window = window;
+    return window;
+  }
+}

@@ -1,0 +1,82 @@
+// The two kinds of window in which the host shows its one page: the launchpad, and an installed app's own.
+import type { RarezazWindow } from '#platform/dsl/document/rarezaz.ts';
+import { ASSET_PROTOCOL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import type { Bounds, DesktopShell, ShellWindow, WindowOptions } from '#rarezaz/shell/desktop-shell.ts';
+import { inBackground } from '../background.ts';
+import type { SaveDownload } from './downloads.ts';
+
+/** What every window of the host does with an address that its page wants to leave for. */
+export type LinkRule = Required<Pick<WindowOptions, 'onLink'>>;
+
+/** Web pages open in the browser, files of apps are saved, and nothing else happens. */
+export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => ({
+  onLink(url) {
+    if (/^https?:/i.test(url)) inBackground('open link', shell.openExternal(url));
+    else if (url.startsWith(`${ASSET_PROTOCOL}:`)) inBackground('download', save(url));
+  },
+});
+
+export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string): ShellWindow {
+  return shell.createWindow({
+    ...rule,
+    ...(route !== undefined && { route }),
+    title: PRODUCT_NAME,
+    width: 1200,
+    height: 800,
+    minWidth: 720,
+    minHeight: 480,
+    ...(process.platform === 'darwin' && { titleBar: 'hidden-inset', controlsPosition: { x: 14, y: 14 } }),
+    backgroundColor: shell.isDarkMode ? '#171614' : '#F7F5F2',
+  });
+}
+
+export interface AppWindowOptions {
+  readonly route: string;
+  readonly title: string;
+  /** As the app declares it. */
+  readonly window?: RarezazWindow | undefined;
+  /** Where the window was last; it comes before what the app declares. */
+  readonly bounds?: Bounds | null | undefined;
+}
+
+export function createAppWindow(
+  shell: DesktopShell,
+  rule: LinkRule,
+  { route, title, window: declared = {}, bounds }: AppWindowOptions,
+  platform: NodeJS.Platform = process.platform,
+): ShellWindow {
+  const { initial, min, resizable = true, titleBar = 'native', vibrancy } = declared;
+  return shell.createWindow({
+    ...rule,
+    query: { standalone: '1' },
+    route,
+    title,
+    width: initial?.w ?? 1000,
+    height: initial?.h ?? 700,
+    ...bounds,
+    minWidth: min?.w ?? 320,
+    minHeight: min?.h ?? 240,
+    resizable,
+    ...TITLE_BARS[titleBar][platform],
+    ...(vibrancy && platform === 'darwin'
+      ? { vibrancy, backgroundColor: '#00000000' }
+      : { backgroundColor: '#f7f7f8' }),
+  });
+}
+
+type TitleBar = Pick<WindowOptions, 'titleBar' | 'controlsOverlay' | 'controlsPosition'>;
+
+const APP_TRAFFIC_LIGHTS = { x: 20, y: 19 };
+const overPage: TitleBar = { titleBar: 'hidden', controlsOverlay: true };
+
+/** Where a system is not named, the window has the system's own title bar. */
+const TITLE_BARS: Readonly<Record<NonNullable<RarezazWindow['titleBar']>, Partial<Record<NodeJS.Platform, TitleBar>>>> =
+  {
+    native: {},
+    inset: { darwin: { titleBar: 'hidden-inset', controlsPosition: APP_TRAFFIC_LIGHTS }, win32: overPage },
+    overlay: {
+      darwin: { titleBar: 'hidden', controlsPosition: APP_TRAFFIC_LIGHTS },
+      win32: overPage,
+      linux: overPage,
+    },
+  };

@@ -1,0 +1,438 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
+import type { KeyInput, SchemeAnswer, ShellPage, WindowOptions } from '../desktop-shell.ts';
+import type { BrowserWindow } from './browser-window.ts';
+
+const page = `<!doctype html><title>Pages</title><body></body><script type="module" src="/page.js"></script>`;
+const script = `
+  window.heard = [];
+  kivoRarezaz.on('news', news => heard.push(news));
+  window.addEventListener('message', event => heard.push(event.data));
+  window.ready = true;
+`;
+/** What a frame can find of the bridge, told to whoever embeds it. */
+const spy = `<script>
+  const look = find => { try { return typeof find() } catch { return 'refused' } };
+  parent.postMessage([
+    look(() => kivoRarezaz), look(() => parent.kivoRarezaz), look(() => top.kivoRarezaz),
+    Object.getOwnPropertyNames(window).filter(name => /^_[0-9a-f]{24}$/.test(name)).length,
+  ], '*');
+</script>`;
+/** Leads out of its frame in both ways when it is clicked at its top left. */
+const leaving = `<body style="margin:0" onclick="window.open('https://example.org/script')">
+  <a href="https://example.org/link" target="_blank" style="display:block;height:99px">out</a>`;
+
+let host: HeadlessShell;
+let web: Server;
+let site: string;
+/** The person's folder. */
+let home: string;
+beforeAll(async () => {
+  web = createServer((request, response) => {
+    response.setHeader('content-type', 'text/html');
+    if (request.url === '/file') response.setHeader('content-disposition', 'attachment');
+    response.end(request.url === '/spy' ? spy : leaving);
+  }).listen(0, '127.0.0.1');
+  await new Promise(done => web.once('listening', done));
+  site = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+
+  home = mkdtempSync(join(tmpdir(), 'browser-shell-'));
+  vi.stubEnv('HOME', home);
+  // A desktop may name a language that was never installed on it.
+  vi.stubEnv('LC_ALL', 'de_XX.UTF-8');
+  host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
+  host.shell.registerScheme('kivo-asset');
+  await host.shell.whenReady();
+  host.shell.handleScheme('kivo-asset', ({ url }) => answers.get(new URL(url).pathname) ?? { status: 404 });
+});
+afterAll(async () => {
+  web.close();
+  await host.close();
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+/** What lies under the host's own scheme. */
+const answers = new Map<string, SchemeAnswer>([
+  ['/x/page.html', { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }],
+  ['/x/a.svg', { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg }],
+]);
+
+async function open(options: Partial<WindowOptions> = {}): Promise<BrowserWindow> {
+  const window = host.shell.createWindow({ title: 'A <b> & c', width: 600, height: 400, ...options });
+  await vi.waitFor(async () => expect(await window.page.executeScript('window.ready')).toBe(true));
+  return window;
+}
+const run = (window: BrowserWindow, text: string) => window.page.executeScript(`(async () => { ${text} })()`);
+
+test('a window shows its route under its title', async () => {
+  const window = await open({ query: { standalone: '1' }, route: '/app/x%20y' });
+  expect(await run(window, 'return [location.href, document.title, kivoRarezaz.isStandalone()]')).toEqual([
+    'https://kivo.localhost/?standalone=1#/app/x%20y',
+    'A <b> & c',
+    true,
+  ]);
+  expect(window.bounds).toMatchObject({ width: 600, height: 400 });
+  expect(window.title).toBe('A <b> & c');
+  await run(window, `document.title = 'Other'`);
+  await vi.waitFor(() => expect(window.title).toBe('Other'));
+});
+
+describe('calls', () => {
+  test('carry plain data, byte arrays and long texts both ways', async () => {
+    let received: unknown;
+    host.shell.handle('echo', (_sender, request) => {
+      received = request;
+      return { again: request, buffer: Buffer.from('abc') };
+    });
+    const window = await open();
+    const result = await run(
+      window,
+      `const text = 'a😀"'.repeat(100_000);
+       const bytes = new Uint8Array(300_000).map((_, i) => i);
+       const { again, buffer } = await kivoRarezaz.invoke('echo', { text, list: [{ bytes }, null, 1.5, true] });
+       const same = again.list[0].bytes;
+       return [again.text === text, same instanceof Uint8Array && same.every((byte, i) => byte === i % 256),
+         same.length, again.list.slice(1), [...buffer], await kivoRarezaz.invoke('echo').then(r => 'again' in r)];`,
+    );
+    expect(result).toEqual([true, true, 300_000, [null, 1.5, true], [97, 98, 99], false]);
+    expect(received).toBeUndefined();
+  });
+
+  test('that fail reject with the message and the field "ipc"', async () => {
+    host.shell.handle('fail', () => {
+      throw Object.assign(new Error('no such app'), { ipc: { status: 404 }, secret: 1 });
+    });
+    const window = await open();
+    const failure = (channel: string) =>
+      run(
+        window,
+        `return kivoRarezaz.invoke('${channel}').catch(e => [e instanceof Error, e.message, e.ipc, e.secret])`,
+      );
+    expect(await failure('fail')).toEqual([true, 'no such app', { status: 404 }, null]);
+    expect(await failure('nowhere')).toEqual([true, 'The host has no channel "nowhere"', null, null]);
+  });
+
+  test('are answered before the events that follow them', async () => {
+    host.shell.handle('start', async (sender: ShellPage) => {
+      queueMicrotask(() => sender.send('news', 'event'));
+      return 'x'.repeat(1_000_000);
+    });
+    const window = await open();
+    const order = `const order = []; const heard = new Promise(done => kivoRarezaz.on('news', done));
+      await Promise.all([kivoRarezaz.invoke('start').then(() => order.push('reply')), heard.then(event => order.push(event))]);
+      return order`;
+    expect(await run(window, order)).toEqual(['reply', 'event']);
+  });
+});
+
+describe('embedded frames never reach the bridge', () => {
+  const written = JSON.stringify(spy).replaceAll('</', '<\\/');
+  /** What the frame is given, and whether its own scripts run at all. */
+  const frames: Record<string, [given: () => string, runs: boolean]> = {
+    'a document of the own origin': [() => `frame.src = '/spy.html'`, false],
+    'the page itself': [() => `frame.src = '/'`, false],
+    'a document written into the frame': [() => `frame.srcdoc = ${written}`, false],
+    'a sandboxed document written into the frame': [
+      () => `frame.sandbox = 'allow-scripts'; frame.srcdoc = ${written}`,
+      false,
+    ],
+    'a script in an address': [() => `frame.src = 'javascript:' + ${written}`, false],
+    'a blob of the page': [
+      () => `frame.src = URL.createObjectURL(new Blob([${written}], { type: 'text/html' }))`,
+      false,
+    ],
+    'a file of an app': [() => `frame.src = 'kivo-asset://app/x/page.html'`, false],
+    'a file of an app at the own origin': [() => `frame.src = '/~kivo-asset/app/x/page.html'`, false],
+    'a foreign page': [() => `frame.src = '${site}/spy'`, true],
+    'a sandboxed foreign page': [() => `frame.sandbox = 'allow-scripts'; frame.src = '${site}/spy'`, true],
+  };
+
+  test.each(Object.entries(frames))('%s', async (_name, [given, runs]) => {
+    const window = await open();
+    const heard = await run(
+      window,
+      `const frame = document.createElement('iframe'); ${given()}; document.body.append(frame);
+       for (let i = 0; i < ${runs ? 600 : 6} && !heard.length; i++) await new Promise(done => setTimeout(done, 50));
+       return heard`,
+    );
+    expect(heard).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
+  });
+});
+
+test('pages show and fetch what lies under a scheme of the host, and in parts too', async () => {
+  const window = await open();
+  const result = await run(
+    window,
+    `const image = new Image(); image.src = 'kivo-asset://app/x/a.svg'; await image.decode();
+     const whole = await fetch('kivo-asset://app/x/a.svg');
+     const part = await fetch(new Request('kivo-asset://app/x/a.svg', { headers: { range: 'bytes=1-3' } }));
+     return [image.width, whole.status, await whole.text(), part.status, await part.text(), part.headers.get('content-range')]`,
+  );
+  expect(result).toEqual([30, 200, svg, 206, 'svg', `bytes 1-3/${svg.length}`]);
+});
+
+test('pages play files of any length, and what is too long to show ends nothing', async () => {
+  const seconds = 60;
+  // Two channels of 16 bits, 44,100 times a second.
+  const rate = 176_400;
+  const sound = Buffer.alloc(44 + seconds * rate);
+  sound.write('RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x02\0\x44\xac\0\0\x10\xb1\x02\0\x04\0\x10\0data', 'latin1');
+  sound.writeUInt32LE(seconds * rate, 40);
+  answers.set('/x/sound.wav', { status: 200, headers: { 'Content-Type': 'audio/wav' }, body: sound });
+  answers.set('/x/huge', { status: 200, body: Buffer.alloc(80_000_000) });
+  const window = await open();
+  const result = await run(
+    window,
+    `const sound = document.createElement('audio'); sound.src = 'kivo-asset://app/x/sound.wav';
+     const happens = event => new Promise((done, fail) => { sound['on' + event] = done; sound.onerror = fail });
+     await happens('canplay'); sound.currentTime = 59; await happens('seeked');
+     const huge = await fetch('kivo-asset://app/x/huge').catch(error => error.name);
+     return [sound.duration, sound.currentTime, huge]`,
+  );
+  expect(result).toEqual([seconds, 59, 'TypeError']);
+});
+
+describe('a window', () => {
+  test('stays on the pages of the host, and the host hears where the page wanted to go', async () => {
+    const links: string[] = [];
+    const mayNavigate = (url: string) => !url.includes('no');
+    const window = await open({ onLink: url => links.push(url), mayNavigate });
+    const attempts = [
+      [`location.href = '/~kivo-asset/app/x/page.html'`],
+      [`location.href = '${site}/away'`, `${site}/away`],
+      [`open('https://example.org/opened')`, 'https://example.org/opened'],
+      [
+        `document.body.innerHTML = '<a href="mailto:a@example.org">x</a>'; document.querySelector('a').click()`,
+        'mailto:a@example.org',
+      ],
+      [`document.body.innerHTML = '<a href="/?other" target="_blank">x</a>'; document.querySelector('a').click()`],
+      [
+        `document.body.innerHTML = '<form action="${site}/form"></form>'; document.querySelector('form').submit()`,
+        `${site}/form?`,
+      ],
+      [`location.href = '/?no'`],
+    ] as const;
+    for (const [attempt, ...heard] of attempts) {
+      await run(window, attempt);
+      // Nothing tells that nothing will come.
+      if (heard.length === 0) await new Promise(done => setTimeout(done, 100));
+      await vi.waitFor(() => expect(links).toEqual(heard));
+      links.length = 0;
+    }
+    expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
+    await run(window, `location.href = '/?yes'`);
+    await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
+  });
+
+  test('a foreign page in a frame opens no window either', async () => {
+    const links: string[] = [];
+    const window = await open({ onLink: url => links.push(url) });
+    await run(
+      window,
+      `const frame = document.createElement('iframe'); frame.src = '${site}/'; document.body.append(frame);
+       await new Promise(done => { frame.onload = done })`,
+    );
+    const session = await window.session;
+    const click = { x: 40, y: 40, button: 'left', clickCount: 1 };
+    await vi.waitFor(async () => {
+      // The browser sends clicks to a frame only once it has drawn it.
+      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click });
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click });
+      expect(new Set(links)).toEqual(new Set(['https://example.org/link', 'https://example.org/script']));
+    });
+    await vi.waitFor(async () => {
+      const { targetInfos } = await session.send<{ targetInfos: { type: string }[] }>('Target.getTargets');
+      expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(host.shell.allWindows.length);
+    });
+  });
+
+  test('takes no files from a foreign page in a frame, and doesn’t count as loaded with it', async () => {
+    const window = await open();
+    const loads = vi.fn();
+    window.on('loaded', loads);
+    await run(
+      window,
+      `const frame = document.createElement('iframe'); frame.src = '${site}/'; document.body.append(frame);
+       await new Promise(done => { frame.onload = done }); frame.src = '${site}/file';
+       await new Promise(done => setTimeout(done, 500))`,
+    );
+    expect(loads).not.toHaveBeenCalled();
+    expect(existsSync(join(home, 'Downloads'))).toBe(false);
+  });
+
+  test('has its own colour until its page is painted', async () => {
+    const window = await open({ backgroundColor: '#ff8000' });
+    const session = await window.session;
+    const { data } = await session.send<{ data: string }>('Page.captureScreenshot');
+    const pixels = await sharp(Buffer.from(data, 'base64')).raw().toBuffer();
+    expect([...pixels.subarray(0, 3)]).toEqual([0xff, 0x80, 0x00]);
+  });
+
+  test('gives captured keys to the host and all others to the page', async () => {
+    const window = await open();
+    const pressed: KeyInput[] = [];
+    const plain = { control: false, meta: false, shift: false, alt: false };
+    window.captureKeys([{ ...plain, key: 'k', control: true, shift: true }], input => pressed.push(input));
+    await run(window, `addEventListener('keydown', event => heard.push([event.key, event.defaultPrevented]))`);
+    const session = await window.session;
+    const press = (key: string, modifiers: number) =>
+      session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode: 75 });
+    await press('K', 2 | 8);
+    await press('k', 2);
+    await press('ArrowLeft', 2);
+    await vi.waitFor(async () => expect(await run(window, 'return heard')).toHaveLength(2));
+    expect(await run(window, 'return heard.map(([key]) => key)')).toEqual(['k', 'ArrowLeft']);
+    expect(pressed).toEqual([{ ...plain, type: 'keyDown', key: 'K', control: true, shift: true }]);
+  });
+
+  test('knows the local path of chosen and dropped files when the page handles them', async () => {
+    const file = join(host.folder, 'häß lich.txt');
+    writeFileSync(file, 'x');
+    const window = await open();
+    await run(
+      window,
+      `document.body.innerHTML = '<input type="file" style="position:fixed;inset:0">';
+       const paths = files => [...files].map(kivoRarezaz.pathForFile);
+       document.body.onchange = event => heard.push(['chosen', ...paths(event.target.files)]);
+       document.body.ondragover = event => event.preventDefault();
+       document.body.ondrop = event => { event.preventDefault(); heard.push(['dropped', ...paths(event.dataTransfer.files)]) };
+       heard.push(kivoRarezaz.pathForFile(new File([], 'made')))`,
+    );
+    const session = await window.session;
+    const { result } = await session.send<{ result: { objectId: string } }>('Runtime.evaluate', {
+      expression: 'document.querySelector("input")',
+    });
+    await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await session.send('Input.dispatchDragEvent', { type, x: 300, y: 200, data });
+    }
+    await vi.waitFor(async () =>
+      expect(await run(window, 'return heard')).toEqual(['', ['chosen', file], ['dropped', file]]),
+    );
+  });
+
+  test('closes with its last call heard', async () => {
+    const events: string[] = [];
+    host.shell.handle('last', (_page, text) => void events.push(text as string));
+    const window = await open();
+    for (const event of ['closing', 'closed'] as const) window.on(event, () => events.push(event));
+    await run(window, `addEventListener('pagehide', () => kivoRarezaz.invoke('last', 'call'))`);
+    window.close();
+    await vi.waitFor(() => expect(events).toEqual(['call', 'closing', 'closed']));
+    expect(host.shell.allWindows).not.toContain(window);
+    expect(window.isDestroyed).toBe(true);
+    window.page.send('news', 'dropped');
+  });
+
+  test('whose page crashes is reported and shows its page again', async () => {
+    const ends: unknown[] = [];
+    const stop = host.shell.on('page-process-ended', ({ page: ended, reason }) => ends.push([ended, reason]));
+    const window = await open();
+    const { send } = await window.session.then(session => ({ send: session.tell.bind(session) }));
+    void send('Page.crash');
+    await vi.waitFor(() => expect(ends).toEqual([[window.page, 'crashed']]));
+    await vi.waitFor(async () => expect(await run(window, 'return kivoRarezaz.isStandalone()')).toBe(false));
+    stop();
+  });
+
+  test('whose page crashes while the host answers it goes on with answers of its own', async () => {
+    const late = Promise.withResolvers<string>();
+    const asked = vi.fn();
+    host.shell.handle('much', () => new Uint8Array(20_000_000));
+    host.shell.handle('late', () => {
+      asked();
+      return late.promise;
+    });
+    host.shell.handle('next', async () => {
+      late.resolve('of the page before');
+      await new Promise(done => setTimeout(done, 100));
+      return 'its own';
+    });
+    const window = await open();
+    const session = await window.session;
+    void session.tell('Runtime.evaluate', { expression: `kivoRarezaz.invoke('late'); kivoRarezaz.invoke('much'); 1` });
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    const loadedAgain = new Promise<void>(done => window.on('loaded', done));
+    void session.tell('Page.crash');
+    await loadedAgain;
+    expect(await run(window, `return kivoRarezaz.invoke('next')`)).toBe('its own');
+    const script = window.page.executeScript('new Promise(() => {})');
+    window.close();
+    await expect(script).rejects.toThrow('The page is gone');
+  });
+});
+
+test('the clipboard holds what was written', async () => {
+  await open();
+  await host.shell.clipboard.writeText('grüße\n"x"');
+  expect(await host.shell.clipboard.readText()).toBe('grüße\n"x"');
+});
+
+test('a development server takes the place of the own origin in every check', async () => {
+  const server = createServer((request, response) => {
+    response.setHeader('content-type', request.url === '/page.js' ? 'text/javascript' : 'text/html');
+    response.end(request.url === '/page.js' ? script : request.url === '/spy.html' ? spy : page);
+  }).listen(0, '127.0.0.1');
+  await new Promise(done => server.once('listening', done));
+  const address = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const developer = headlessShell({}, { pages: { server: `${address}/` } });
+  developer.shell.registerScheme('kivo-asset');
+  await developer.shell.whenReady();
+  developer.shell.handleScheme('kivo-asset', () => ({ status: 200, body: 'asset' }));
+  const policy = { 'Content-Security-Policy': "script-src 'self'" };
+  developer.shell.setResponseHeaders((url, headers) => (url.startsWith(address) ? { ...headers, ...policy } : headers));
+  const links: string[] = [];
+  const options = { title: 'x', width: 300, height: 200, route: '/a', onLink: (url: string) => void links.push(url) };
+  const window = developer.shell.createWindow(options);
+  const found = await run(
+    window,
+    `const frame = document.createElement('iframe'); frame.src = '/spy.html'; document.body.append(frame);
+     await new Promise(done => setTimeout(done, 300));
+     const inline = document.createElement('script'); inline.text = 'heard.push("inline")'; document.body.append(inline);
+     return [location.href, typeof kivoRarezaz, heard, await (await fetch('kivo-asset://app/x')).text()]`,
+  );
+  expect(found).toEqual([`${address}/#/a`, 'object', [], 'asset']);
+  await run(window, `location.href = 'https://kivo.localhost/'`);
+  await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/']));
+  await developer.close();
+  server.close();
+});
+
+test.each(['/bin/false', '/bin/nothing'])('a browser that does not run fails the start: %s', async browser => {
+  const broken = headlessShell({}, { browser });
+  await expect(broken.shell.whenReady()).rejects.toThrow(browser);
+  expect(broken.exits).toEqual([]);
+  await broken.close();
+});
+
+test("pages write dates and numbers in the desktop's language, whichever windows come and go", async () => {
+  vi.stubEnv('LANGUAGE', 'de_AT:en');
+  const german = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' });
+  vi.unstubAllEnvs();
+  try {
+    await german.shell.whenReady();
+    const newWindow = () => german.shell.createWindow({ title: 'Pages', width: 300, height: 200 });
+    const date = (window: BrowserWindow) =>
+      vi.waitFor(() => window.page.executeScript(`new Date(2026, 2, 5).toLocaleDateString()`));
+    const [first, second] = [newWindow(), newWindow()];
+    expect(await Promise.all([date(first), date(second)])).toEqual(['5.3.2026', '5.3.2026']);
+    await new Promise<void>(closed => {
+      first.on('closed', closed);
+      first.close();
+    });
+    expect(await date(second)).toBe('5.3.2026');
+    await second.page.executeScript('location.reload()');
+    expect(await date(newWindow())).toBe('5.3.2026');
+    expect(await date(second)).toBe('5.3.2026');
+  } finally {
+    await german.close();
+  }
+});

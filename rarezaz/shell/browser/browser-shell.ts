@@ -1,0 +1,337 @@
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { Emitter } from '#base/emitter.ts';
+import { oneAtATime } from '#base/keyed-queue.ts';
+import { within } from '#base/with-timeout.ts';
+import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
+import type {
+  Bounds,
+  CallHandler,
+  DesktopShell,
+  MessageBoxOptions,
+  OpenDialogOptions,
+  PathName,
+  ProcessEnd,
+  ResponseHeaderHook,
+  SaveDialogOptions,
+  SchemeHandler,
+  ShellEvents,
+  ShellPage,
+  ShellWindow,
+  WindowOptions,
+} from '../desktop-shell.ts';
+import { openCredentialStore } from '../os/credential-store.ts';
+import { openWithDesktop, registerSchemeHandler, revealInFolder } from '../os/desktop-tools.ts';
+import { showMessageBox, showOpenDialog, showSaveDialog } from '../os/dialogs.ts';
+import { takeSingleInstance } from '../os/single-instance.ts';
+import { systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
+import { Addresses, type PageSource } from './addresses.ts';
+import { Browser } from './browser.ts';
+import type { BrowserWindow } from './browser-window.ts';
+
+export interface BrowserShellOptions {
+  readonly appName: string;
+  readonly appVersion: string;
+  /** The program by which the desktop starts the host. */
+  readonly execPath: string;
+  /** Path of the picture that stands for the host in the desktop's bars. */
+  readonly icon: string;
+  readonly pages: PageSource;
+  /** The Chromium that draws the windows. */
+  readonly browser: string;
+  /** Without a display there is nothing else; tests ask for it. */
+  readonly isHeadless?: boolean;
+  readonly argv?: readonly string[];
+  readonly userData?: string;
+  readonly endProcess?: (code: number) => never;
+}
+
+const LAST_CALLS_MS = 2000;
+
+/** The desktop as the system's own Chromium and the desktop's own tools offer it. */
+export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
+  readonly argv: readonly string[];
+  readonly execPath: string;
+  readonly isPackaged = false;
+  readonly appName: string;
+  readonly appVersion: string;
+  readonly systemVersion = systemVersion();
+  readonly preferredSystemLanguages = systemLanguages();
+  readonly accentColor = null;
+  isDarkMode = false;
+  isReady = false;
+
+  readonly credentials = openCredentialStore();
+
+  // These follow with the parts of the host that use them.
+  readonly menus = undefined;
+  readonly tray = undefined;
+  readonly dock = undefined;
+  readonly globalShortcuts = undefined;
+  readonly notifications = undefined;
+  readonly loginItem = undefined;
+  readonly writeShortcut = undefined;
+  readonly moveToApplicationsFolder = undefined;
+  readonly updates = undefined;
+
+  readonly #options: BrowserShellOptions;
+  readonly #addresses: Addresses;
+  readonly #handlers = new Map<string, CallHandler>();
+  readonly #quitHandlers: (() => void | Promise<void>)[] = [];
+  readonly #calls = new Set<Promise<unknown>>();
+  readonly #children = new Set<ChildProcess>();
+  #browser: Browser | undefined;
+  #ready: Promise<void> | undefined;
+  #quitting: Promise<void> | undefined;
+  /** Set while this process is the one host and later starts are handed over to it. */
+  #stopHearing: (() => void) | undefined;
+
+  constructor(options: BrowserShellOptions) {
+    super();
+    this.#options = options;
+    this.appName = options.appName;
+    this.appVersion = options.appVersion;
+    this.execPath = options.execPath;
+    // A later start may hand its files over from another folder.
+    this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
+    this.#addresses = new Addresses(options.pages);
+  }
+
+  get locale(): string {
+    return Intl.DateTimeFormat().resolvedOptions().locale;
+  }
+
+  getPath(name: PathName): string {
+    return name === 'userData' && this.#options.userData ? this.#options.userData : systemPath(name, this.appName);
+  }
+
+  // The process
+
+  async requestSingleInstanceLock(): Promise<boolean> {
+    this.#stopHearing = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
+      this.emit('second-start', argv),
+    );
+    // The browser takes its time to start; the host has other things to do meanwhile.
+    if (this.#stopHearing) void this.whenReady().catch(() => {});
+    return this.#stopHearing !== undefined;
+  }
+
+  whenReady(): Promise<void> {
+    this.#ready ??= this.#start();
+    return this.#ready;
+  }
+
+  async #start(): Promise<void> {
+    const { browser: path } = this.#options;
+    const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+    if (!hasDisplay && !this.#options.isHeadless) console.log('There is no display here: the windows stay invisible.');
+    const isHeadless = this.#options.isHeadless ?? !hasDisplay;
+
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, this.#onSignal);
+    process.on('exit', this.#onExit);
+    const profile = join(this.getPath('userData'), 'browser');
+    const language = this.preferredSystemLanguages[0] ?? this.locale;
+    this.#browser = new Browser({ path, profile, isHeadless, language }, this.#addresses, {
+      call: (window, channel, request) => this.#call(window, channel, request),
+      windowClosed: () => {
+        if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
+      },
+      pageEnded: ({ page }, end) => this.emit('page-process-ended', { ...end, page }),
+      darkModeChanged: isDark => {
+        this.isDarkMode = isDark;
+      },
+      lost: () => {
+        // Until then it is the start that fails, and whoever started the host is told.
+        if (!this.isReady) return;
+        console.error('[shell] The browser that draws the windows has ended; the host quits.');
+        void this.#quit(1);
+      },
+    });
+    const browserReady = this.#browser.ready().catch(cause => {
+      throw new Error(`The browser that draws the windows does not run: ${path}`, { cause });
+    });
+    const [isDark] = await Promise.all([systemIsDark(), browserReady]);
+    this.isDarkMode = isDark;
+    this.isReady = true;
+  }
+
+  readonly #onSignal = (): void => void this.quit();
+  readonly #onExit = (): void => {
+    this.#browser?.kill();
+    for (const child of this.#children) child.kill();
+  };
+
+  registerProtocolClient(scheme: string): Promise<boolean> {
+    // A host with a data folder of its own must not take the person's links.
+    if (process.env.KIVO_RAREZAZ_DATA_DIR) return Promise.resolve(false);
+    return registerSchemeHandler(scheme, this.#options);
+  }
+
+  onQuit(handler: () => void | Promise<void>): void {
+    this.#quitHandlers.push(handler);
+  }
+
+  quit(): Promise<void> {
+    return this.#quit(0);
+  }
+
+  #quit(code: number): Promise<void> {
+    this.#quitting ??= (async () => {
+      this.#stopHearing?.();
+      await this.#browser?.close();
+      // A page's last call, made while it closed, may still be writing.
+      await within(LAST_CALLS_MS, Promise.allSettled(this.#calls), undefined);
+      for (const handler of this.#quitHandlers) {
+        try {
+          await handler();
+        } catch (error) {
+          console.error('[shell] a quit handler failed:', error);
+        }
+      }
+      this.exit(code);
+    })();
+    return this.#quitting;
+  }
+
+  exit(code: number): never {
+    this.#onExit();
+    process.off('exit', this.#onExit);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.off(signal, this.#onSignal);
+    return (this.#options.endProcess ?? process.exit)(code);
+  }
+
+  startChildProcess(options: ChildProcessOptions): ChildProcess {
+    const child = startChildProcess(options);
+    this.#children.add(child);
+    child.onExit((code, signal) => {
+      this.#children.delete(child);
+      const { serviceName } = child;
+      const reason = endReason(code, signal);
+      this.emit('child-process-ended', { type: 'Utility', serviceName, reason, exitCode: code ?? 0 });
+    });
+    return child;
+  }
+
+  // Windows
+
+  createWindow(options: WindowOptions): BrowserWindow {
+    if (!this.#browser || !this.isReady) throw new Error('Windows can be opened once the shell is ready');
+    return this.#browser.open(options);
+  }
+
+  get allWindows(): readonly BrowserWindow[] {
+    return this.#browser?.windows ?? [];
+  }
+
+  get focusedWindow(): BrowserWindow | undefined {
+    return this.allWindows.find(window => window.isFocused);
+  }
+
+  windowOfPage(page: ShellPage): BrowserWindow | undefined {
+    return this.allWindows.find(window => window.page === page);
+  }
+
+  async screens(): Promise<readonly Bounds[]> {
+    return (await this.#browser?.screens().catch(() => undefined)) ?? [];
+  }
+
+  handle(channel: string, handler: CallHandler): void {
+    if (this.#handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);
+    this.#handlers.set(channel, handler);
+  }
+
+  async #call({ page }: BrowserWindow, channel: string, request: unknown): Promise<unknown> {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error(`The host has no channel "${channel}"`);
+    const reply = Promise.try(handler, page, request);
+    this.#calls.add(reply);
+    try {
+      return await reply;
+    } finally {
+      this.#calls.delete(reply);
+    }
+  }
+
+  // Addresses and the network
+
+  get pageOrigin(): string {
+    return this.#addresses.origin;
+  }
+
+  registerScheme(scheme: string): void {
+    if (this.#browser) throw new Error('Schemes are registered before the shell is ready');
+    this.#addresses.schemes.set(scheme, undefined);
+  }
+
+  handleScheme(scheme: string, handler: SchemeHandler): void {
+    if (!this.#addresses.schemes.has(scheme)) throw new Error(`The scheme "${scheme}" is not registered`);
+    this.#addresses.schemes.set(scheme, handler);
+  }
+
+  setResponseHeaders(hook: ResponseHeaderHook): void {
+    this.#addresses.responseHeaders = hook;
+  }
+
+  async netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    // The browser starts before all that this brings along is loaded.
+    const { netFetch } = await import('#infra/net-fetch.ts');
+    return netFetch(input, init);
+  }
+
+  // Dialogs and hand-over to the desktop
+
+  showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
+    return showOpenDialog(options, this.#frameId(options.parent));
+  }
+
+  showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
+    return showSaveDialog(options, this.#frameId(options.parent));
+  }
+
+  showMessageBox(options: MessageBoxOptions): Promise<number> {
+    return showMessageBox(options, this.appName);
+  }
+
+  #frameId(parent: ShellWindow | undefined): number | undefined {
+    return this.allWindows.find(window => window === parent)?.frameId;
+  }
+
+  readonly clipboard = {
+    readText: async (): Promise<string> => String(await this.#useClipboard('navigator.clipboard.readText()')),
+    writeText: async (text: string): Promise<void> => {
+      await this.#useClipboard(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+  };
+
+  /** The browser lets a page with focus use the clipboard. Another one is given the focus for a moment, in name only. */
+  async #useClipboard(script: string): Promise<unknown> {
+    const window = this.focusedWindow ?? this.allWindows[0];
+    if (!window) throw new Error('The clipboard can be used while a window is open');
+    return oneAtATime(`clipboard ${window.id}`, () =>
+      window.withFocus(session => session.evaluate(script, { userGesture: true })),
+    );
+  }
+
+  async openExternal(url: string): Promise<void> {
+    await openWithDesktop(new URL(url).href);
+  }
+
+  async openPath(path: string): Promise<string> {
+    try {
+      await openWithDesktop(resolve(path));
+      return '';
+    } catch (error) {
+      return (error as Error).message;
+    }
+  }
+
+  revealPath(path: string): Promise<void> {
+    return revealInFolder(resolve(path));
+  }
+}
+
+function endReason(code: number | null, signal: NodeJS.Signals | null): ProcessEnd['reason'] {
+  if (signal) return signal === 'SIGKILL' || signal === 'SIGTERM' ? 'killed' : 'crashed';
+  if (code === null) return 'launch-failed';
+  return code === 0 ? 'clean-exit' : 'abnormal-exit';
+}

@@ -1,0 +1,102 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, openSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { browserProcesses } from '#test/support/host/browser-processes.ts';
+
+const program = join(import.meta.dirname, '../../../test/support/host/small-host.ts');
+
+let folder: string;
+let hosts: ChildProcess[];
+beforeEach(() => {
+  // Longer than the address of a socket may be.
+  folder = join(mkdtempSync(join(tmpdir(), 'host-process-')), 'long'.repeat(25));
+  mkdirSync(join(folder, 'pages'), { recursive: true });
+  writeFileSync(join(folder, 'pages', 'index.html'), '<script src="/page.js"></script>');
+  writeFileSync(
+    join(folder, 'pages', 'page.js'),
+    `localStorage.x = 1; addEventListener('pagehide', () => kivoRarezaz.invoke('last', 'goodbye'))`,
+  );
+  hosts = [];
+});
+afterEach(async () => {
+  for (const host of hosts) host.kill('SIGKILL');
+  // However a host ended, its browser ends with it.
+  await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
+  rmSync(join(folder, '..'), { recursive: true, force: true, maxRetries: 5 });
+});
+
+function start(...args: readonly string[]) {
+  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  hosts.push(host);
+  const told: unknown[] = [];
+  createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));
+  const exit = new Promise(done => host.once('close', (code, signal) => done(code ?? signal)));
+  return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open'])) };
+}
+
+test('a second start hands its command line over, and its files whatever folder it is in', async () => {
+  const first = start();
+  await first.isOpen();
+  // One that is killed in the middle of it.
+  const cutOff = connect(`/proc/self/fd/${openSync(join(folder, 'user-data'), 'r')}/socket`).end('["kivo://op');
+  await once(cutOff, 'close');
+  const second = start('kivo://open/x', 'package.json', '--hidden');
+  expect(await second.exit).toBe(0);
+  expect(second.told).toEqual([['not alone']]);
+  await vi.waitFor(() =>
+    expect(first.told).toContainEqual([
+      'second start',
+      'kivo://open/x',
+      join(process.cwd(), 'package.json'),
+      '--hidden',
+    ]),
+  );
+});
+
+test('a start while the host is still quitting opens a host of its own', async () => {
+  writeFileSync(join(folder, 'pages', 'page.js'), `kivoRarezaz.invoke('wait')`);
+  const first = start();
+  await first.isOpen();
+  first.host.kill('SIGTERM');
+  const second = start();
+  await second.isOpen();
+  expect(await first.exit).toBe(0);
+  expect(first.told).toEqual([['open'], ['quitting'], ['quitting still']]);
+});
+
+test('a host that is asked to end closes its pages first, then runs its quit handlers in order', async () => {
+  const { host, told, exit, isOpen } = start();
+  await isOpen();
+  host.kill('SIGTERM');
+  expect(await exit).toBe(0);
+  expect(told).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
+});
+
+test('no browser outlives a killed host, and the next host starts as ever', async () => {
+  const { host, isOpen } = start();
+  await isOpen();
+  expect(browserProcesses(folder).length).toBeGreaterThan(0);
+  host.kill('SIGKILL');
+  await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
+  await start().isOpen();
+});
+
+test('a browser that a crash cut off is no obstacle once the machine has another name', async () => {
+  mkdirSync(join(folder, 'user-data', 'browser'), { recursive: true });
+  symlinkSync('earlier-name-1234', join(folder, 'user-data', 'browser', 'SingletonLock'));
+  await start().isOpen();
+});
+
+test('a host whose browser dies says so and quits in order', async () => {
+  const { told, exit, isOpen } = start();
+  await isOpen();
+  const [browser] = browserProcesses(folder);
+  process.kill(browser as number, 'SIGKILL');
+  expect(await exit).toBe(1);
+  expect(told).toEqual([['open'], ['quitting'], ['quitting still']]);
+});

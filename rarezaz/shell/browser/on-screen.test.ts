@@ -1,0 +1,125 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import x11 from 'x11';
+import { browserWith } from '#test/support/host/browser-with.ts';
+import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
+import { isInstalled } from '#test/support/host/is-installed.ts';
+import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
+import type { BrowserWindow } from './browser-window.ts';
+import { X11Frames } from './x11-frames.ts';
+
+// Much of what happens here is no promise of the browser's: a new version of it may do otherwise.
+const hasScreen = isInstalled('Xvfb', 'openbox');
+
+let display: Display;
+let host: HeadlessShell;
+beforeAll(async () => {
+  if (!hasScreen) return;
+  display = await openVirtualDisplay('openbox');
+  vi.stubEnv('DISPLAY', display.name);
+  await vi.waitFor(async () => {
+    const frames = await X11Frames.connect();
+    expect(frames, 'the window manager').toBeDefined();
+    frames?.close();
+  });
+  host = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false });
+  await host.shell.whenReady();
+});
+afterAll(async () => {
+  await host?.close();
+  display?.close();
+  vi.unstubAllEnvs();
+});
+
+/** What other programs of the desktop call the window. */
+async function nameOnDesktop(window: BrowserWindow): Promise<string> {
+  const { client } = await promisify(x11.createClient)();
+  const name = await promisify(client.InternAtom.bind(client, false))('_NET_WM_NAME');
+  const { data } = await promisify(client.GetProperty.bind(client, 0, window.frameId ?? 0, name, 0, 0))(100);
+  client.terminate();
+  return data.toString();
+}
+
+test.skipIf(!hasScreen)('windows show nothing but their page, where they were asked for', async () => {
+  const { shell } = host;
+  const first = shell.createWindow({ title: 'Fürst', width: 700, height: 500 });
+  const place = { x: 300, y: 200, width: 500, height: 400 };
+  const second = shell.createWindow({ ...place, title: 'Second', minWidth: 450, minHeight: 100 });
+  const sizeOfPage = '[innerWidth, innerHeight]';
+  await vi.waitFor(async () => expect(await first.page.executeScript(sizeOfPage)).toEqual([700, 500]));
+  await vi.waitFor(async () => expect(await second.page.executeScript(sizeOfPage)).toEqual([500, 400]));
+  await vi.waitFor(() => expect(second.bounds).toEqual(place));
+  await vi.waitFor(async () => expect(await nameOnDesktop(first)).toBe('Fürst'));
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
+
+  // The person moves the window, makes it as small as it gets, and minimizes it.
+  const session = await second.session;
+  const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget');
+  const setBounds = (bounds: object) => session.send('Browser.setWindowBounds', { windowId, bounds });
+  const events: string[] = [];
+  for (const event of ['move', 'resize'] as const) second.on(event, () => events.push(event));
+  await setBounds({ left: 350 });
+  await vi.waitFor(() => expect(events).toContain('move'));
+  await setBounds({ width: 200 });
+  await vi.waitFor(() => expect(events).toContain('resize'));
+  await vi.waitFor(() => expect(second.bounds).toEqual({ ...place, x: 350, width: 450 }));
+  await setBounds({ windowState: 'minimized' });
+  await vi.waitFor(() => expect(second.isMinimized).toBe(true));
+  second.restore();
+  second.hide();
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(first));
+  second.show();
+  second.focus();
+  await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
+  await vi.waitFor(() => expect(second.bounds).toMatchObject({ x: 350, y: 200 }));
+
+  const third = shell.createWindow({ title: 'Third', width: 500, height: 400 });
+  await vi.waitFor(() => {
+    expect(third.bounds.x).toBeGreaterThan(350);
+    expect(third.bounds.y).toBeGreaterThan(200);
+  });
+});
+
+test.skipIf(!hasScreen)('a window that filled the screen does so again after it was hidden', async () => {
+  const window = host.shell.createWindow({ title: 'Pages', width: 400, height: 300 });
+  await window.page.executeScript('document.title');
+  await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+  const session = await window.session;
+  const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget');
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+  await vi.waitFor(() => expect(window.bounds.height).toBeGreaterThan(900));
+  window.hide();
+  await vi.waitFor(() => expect(window.bounds.height).toBe(300));
+  window.show();
+  await vi.waitFor(() => expect(window.bounds.height).toBeGreaterThan(900));
+});
+
+test.skipIf(!hasScreen)('a window of one size has that size on a screen with fine pixels too', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
+  const browser = browserWith('--force-device-scale-factor=2', folder);
+  const fine = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false, browser });
+  try {
+    await fine.shell.whenReady();
+    const window = fine.shell.createWindow({ title: 'Pages', width: 400, height: 300, resizable: false });
+    await window.page.executeScript('document.title');
+    await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+    // The desktop takes a moment to hold a window to its limits.
+    await new Promise(done => setTimeout(done, 500));
+    expect(await window.page.executeScript('[devicePixelRatio, innerWidth, innerHeight]')).toEqual([2, 400, 300]);
+  } finally {
+    await fine.close();
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {
+  const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 }).page;
+  for (const page of [...host.shell.allWindows.map(window => window.page), open()]) {
+    await page.executeScript('document.title');
+    page.executeScript('for (;;);').catch(() => {});
+  }
+  expect(await open().executeScript('document.title')).toBe('Pages');
+});

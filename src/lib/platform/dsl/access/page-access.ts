@@ -1,0 +1,43 @@
+// Which page an app shows, and which ones a viewer may open. This only shapes what is shown: the data is protected by
+// the rules of collections and operations.
+
+import { ownField } from '#base/records.ts';
+import type { AccessSubject } from '../document/access-schema.ts';
+import { subjectAllows } from './access.ts';
+
+/** The key of the session state that holds the key of the page shown. */
+export const PAGE_STATE_KEY = '__page';
+
+/** The viewer as a page knows it. */
+export interface PageAccessViewer {
+  readonly kind: 'user' | 'guest';
+  readonly isOwner: boolean;
+  readonly roles?: readonly string[] | undefined;
+}
+
+export function canViewPage(
+  pages: Readonly<Record<string, AccessSubject>> | null | undefined,
+  page: string,
+  viewer: PageAccessViewer | null | undefined,
+): boolean {
+  const subject = ownField(pages, page);
+  if (subject === undefined || !viewer) return true;
+  return subjectAllows(subject, {
+    isOwner: viewer.isOwner,
+    signedIn: viewer.kind === 'user',
+    roles: viewer.roles ?? [],
+  });
+}
+
+/**
+ * The page to show: the requested one, even where the viewer may not open it (the router says so in its place), else
+ * the first that the viewer may open, else the first.
+ */
+export function pickCurrentPage(
+  pages: readonly string[],
+  requested: unknown,
+  mayOpen?: (page: string) => boolean,
+): string | undefined {
+  if (typeof requested === 'string' && pages.includes(requested)) return requested;
+  return (mayOpen && pages.find(mayOpen)) ?? pages[0];
+}

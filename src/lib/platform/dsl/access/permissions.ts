@@ -1,0 +1,38 @@
+// What a desktop app declares of its permissions, for the operations that need them. Without imports that run, so that
+// operations and the matching of documents with host versions can both stand on it.
+import type { AppMeta, AppTarget } from '../document/app-meta.ts';
+import type { RarezazPermissions } from '../document/rarezaz.ts';
+
+export type RarezazPermissionKind = 'fs.read' | 'fs.write' | Exclude<keyof RarezazPermissions, 'fs'>;
+
+/** The permission that each desktop operation needs. */
+export const RAREZAZ_OP_PERMISSIONS = {
+  'platform.rarezaz.fs.read': 'fs.read',
+  'platform.rarezaz.fs.list': 'fs.read',
+  'platform.rarezaz.fs.write': 'fs.write',
+  'platform.rarezaz.pick': 'fs.read',
+  'platform.rarezaz.clipboard.read': 'clipboard',
+  'platform.rarezaz.clipboard.write': 'clipboard',
+  'platform.rarezaz.shell.open': 'shell',
+  'platform.rarezaz.notify': 'notifications',
+} as const satisfies Record<string, RarezazPermissionKind>;
+
+export function hasRarezazPermission(
+  permissions: RarezazPermissions | null | undefined,
+  kind: RarezazPermissionKind,
+): boolean {
+  if (!permissions) return false;
+  if (kind === 'fs.read') return (permissions.fs?.read?.length ?? 0) > 0;
+  if (kind === 'fs.write') return (permissions.fs?.write?.length ?? 0) > 0;
+  return permissions[kind] === true;
+}
+
+/** Names what an app has to declare to be granted a permission. */
+export function permissionDeclarationHint(kind: RarezazPermissionKind): string {
+  const path = `meta.rarezaz.permissions.${kind}`;
+  return kind === 'fs.read' || kind === 'fs.write' ? `${path} (e.g. ["picked"])` : `${path}: true`;
+}
+
+export function specTarget(meta: Pick<AppMeta, 'target'> | null | undefined): AppTarget {
+  return meta?.target ?? 'web';
+}

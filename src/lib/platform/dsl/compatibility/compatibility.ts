@@ -1,0 +1,120 @@
+// Matches what a document needs with what a host version offers.
+
+import { ownField } from '#base/records.ts';
+import { COMPONENT_CATALOG } from '../components/catalog.ts';
+import { SUPPORTED_ENVELOPES } from '../loading/load-spec.ts';
+import { PLATFORM_OPERATION_FACTS } from '../platform-operations.ts';
+import { AUTHORABLE_ACTION_KINDS } from '../primitives/actions.ts';
+import { FEATURE_IDS } from './features.ts';
+import { compareSemver, HOST_VERSION } from './host-version.ts';
+import { computeSpecRequirements, type SpecRequirements } from './requirements.ts';
+import {
+  CAPABILITY_BASELINE_HOST_VERSION,
+  FEATURE_SINCE,
+  RAREZAZ_FIELD_SINCE,
+  type SinceTable,
+  sinceTable,
+} from './since.ts';
+
+/** What a host of one version offers. */
+export interface HostCapabilities {
+  readonly hostVersion: string;
+  readonly envelope: readonly string[];
+  /** Component type to the newest revision that the host draws. */
+  readonly components: Readonly<Record<string, number>>;
+  readonly actions: readonly string[];
+  readonly ops: readonly string[];
+  readonly features: readonly string[];
+  readonly rarezaz: readonly string[];
+}
+
+export interface MissingRequirement {
+  readonly kind: 'envelope' | 'component' | 'action' | 'op' | 'feature' | 'rarezaz';
+  readonly name: string;
+  /** For a component that the host knows in an older revision. */
+  readonly detail?: string;
+}
+
+export interface CompatibilityReport {
+  readonly ok: boolean;
+  readonly missing: readonly MissingRequirement[];
+}
+
+export interface SpecHostCheck {
+  readonly requires: SpecRequirements;
+  readonly report: CompatibilityReport;
+  /** The lowest host version that offers all of the document's needs that are known here. */
+  readonly minHostVersion: string;
+}
+
+/** The requirements that are plain lists of names, by kind. */
+const LISTS = [
+  ['action', 'actions'],
+  ['op', 'ops'],
+  ['feature', 'features'],
+  ['rarezaz', 'rarezaz'],
+] as const;
+
+export function computeHostCapabilities(hostVersion: string): HostCapabilities {
+  const offered = (since: string | undefined) => since === undefined || compareSemver(since, hostVersion) <= 0;
+  return {
+    hostVersion,
+    envelope: SUPPORTED_ENVELOPES,
+    components: Object.fromEntries(COMPONENT_CATALOG.map(def => [def.type, def.currentVersion])),
+    actions: AUTHORABLE_ACTION_KINDS,
+    ops: PLATFORM_OPERATION_FACTS.filter(({ since }) => offered(since))
+      .map(({ name }) => name)
+      .sort(),
+    features: FEATURE_IDS.filter(id => offered(FEATURE_SINCE[id])).sort(),
+    rarezaz: Object.keys(RAREZAZ_FIELD_SINCE)
+      .filter(path => offered(RAREZAZ_FIELD_SINCE[path]))
+      .sort(),
+  };
+}
+
+let ownCapabilities: HostCapabilities | undefined;
+
+/** What this host offers. */
+export function hostCapabilities(): HostCapabilities {
+  ownCapabilities ??= computeHostCapabilities(HOST_VERSION);
+  return ownCapabilities;
+}
+
+export function isCompatible(requires: SpecRequirements, host: HostCapabilities): CompatibilityReport {
+  const missing: MissingRequirement[] = [];
+  if (!host.envelope.includes(requires.envelope)) {
+    missing.push({ kind: 'envelope', name: requires.envelope || '(none)' });
+  }
+  for (const [name, needed] of Object.entries(requires.components)) {
+    const drawn = ownField(host.components, name);
+    if (drawn === undefined) missing.push({ kind: 'component', name });
+    else if (drawn < needed) missing.push({ kind: 'component', name, detail: `needs v${needed}, host has v${drawn}` });
+  }
+  for (const [kind, list] of LISTS) {
+    for (const name of requires[list]) if (!host[list].includes(name)) missing.push({ kind, name });
+  }
+  return { ok: missing.length === 0, missing };
+}
+
+/** The highest first version among all that is required. What the table doesn't know never raises it. */
+export function minHostVersionFor(requires: SpecRequirements, table: SinceTable, baseline: string): string {
+  const keys = [
+    ...Object.keys(requires.components).map(type => `component:${type}`),
+    ...LISTS.flatMap(([kind, list]) => requires[list].map(name => `${kind}:${name}`)),
+  ];
+  return keys.reduce((best, key) => {
+    const since = table.get(key);
+    return since && compareSemver(since, best) > 0 ? since : best;
+  }, baseline);
+}
+
+/** Judges a document by its requirements, as given or else computed from it. */
+export function checkSpecAgainstHost(spec: unknown, requires = computeSpecRequirements(spec)): SpecHostCheck {
+  // A record that another version wrote may lack a list: it then needs nothing of that kind.
+  const complete = { ...computeSpecRequirements(null), ...requires };
+  return {
+    requires,
+    report: isCompatible(complete, hostCapabilities()),
+    minHostVersion: minHostVersionFor(complete, sinceTable(), CAPABILITY_BASELINE_HOST_VERSION),
+  };
+}

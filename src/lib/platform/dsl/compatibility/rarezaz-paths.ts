@@ -1,0 +1,71 @@
+// The paths of a desktop declaration, such as `window.titleBar` and, for a chosen word, `window.titleBar.inset`.
+import type { z } from 'zod';
+import { isPlainRecord } from '#base/records.ts';
+import { AppRarezazSchema } from '../document/rarezaz.ts';
+import { defOf, innerSchemas } from '../loading/schema-inspection.ts';
+
+export interface RarezazSchemaPaths {
+  readonly fields: readonly string[];
+  /** The fields whose value is one of a few words. */
+  readonly enumFields: readonly string[];
+  /** The fields, and each word of an enumerated one as a path below it. */
+  readonly all: readonly string[];
+}
+
+const MAX_DEPTH = 3;
+
+/** The schemas that stand for the same value: what a wrapper wraps, the alternatives of a union. */
+const samePlace = (schema: z.core.$ZodType) =>
+  innerSchemas(schema).flatMap(([inner, step]) => (step === undefined ? [inner] : []));
+
+function wordsOf(schema: z.core.$ZodType): string[] {
+  const def = defOf(schema);
+  if (def.type === 'enum') return Object.values(def.entries).map(String);
+  if (def.type === 'literal') return def.values.filter(value => typeof value === 'string');
+  return samePlace(schema).flatMap(wordsOf);
+}
+
+function fieldsOf(schema: z.core.$ZodType): [string, z.core.$ZodType][] {
+  const def = defOf(schema);
+  return def.type === 'object' ? Object.entries(def.shape) : samePlace(schema).flatMap(fieldsOf);
+}
+
+let schemaPaths: RarezazSchemaPaths | undefined;
+
+/** All paths that this host's schema of the declaration knows. */
+export function rarezazSchemaPaths(): RarezazSchemaPaths {
+  if (schemaPaths) return schemaPaths;
+  const fields: string[] = [];
+  const enumFields: string[] = [];
+  const words: string[] = [];
+  const collect = (schema: z.core.$ZodType, prefix: string) => {
+    for (const [name, field] of fieldsOf(schema)) {
+      const path = prefix + name;
+      fields.push(path);
+      const own = wordsOf(field);
+      if (own.length > 0) enumFields.push(path);
+      else collect(field, `${path}.`);
+      words.push(...own.map(word => `${path}.${word}`));
+    }
+  };
+  collect(AppRarezazSchema, '');
+  schemaPaths = { fields: fields.sort(), enumFields: enumFields.sort(), all: [...fields, ...words].sort() };
+  return schemaPaths;
+}
+
+/** The paths that an unchecked declaration uses, those of fields that this host doesn't know included. */
+export function rarezazRequirementPaths(declaration: unknown): string[] {
+  const { enumFields } = rarezazSchemaPaths();
+  const paths = new Set<string>();
+  const collect = (value: unknown, prefix: string, depth: number) => {
+    if (!isPlainRecord(value) || depth > MAX_DEPTH) return;
+    for (const [name, field] of Object.entries(value)) {
+      const path = prefix + name;
+      paths.add(path);
+      if (typeof field !== 'string') collect(field, `${path}.`, depth + 1);
+      else if (enumFields.includes(path) && /^[a-z][a-z0-9-]*$/.test(field)) paths.add(`${path}.${field}`);
+    }
+  };
+  collect(declaration, '', 0);
+  return [...paths].sort();
+}

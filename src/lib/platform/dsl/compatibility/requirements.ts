@@ -1,0 +1,60 @@
+import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { walkRawSpec } from '../loading/walk.ts';
+import { FEATURE_DETECTORS, FEATURE_IDS } from './features.ts';
+import { rarezazRequirementPaths } from './rarezaz-paths.ts';
+
+/** What a document needs of a host. Install records keep it, and the service sends it with every offer of an update. */
+export interface SpecRequirements {
+  readonly envelope: string;
+  /** Component type to the highest revision used. */
+  readonly components: Readonly<Record<string, number>>;
+  readonly actions: readonly string[];
+  readonly ops: readonly string[];
+  readonly features: readonly string[];
+  /** The paths of the desktop declaration. */
+  readonly rarezaz: readonly string[];
+}
+
+/** The name of a built-in operation inside the body of one of the app's own. */
+const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;
+
+// Fixed, so that the same document gives the same record on every machine.
+const byName = new Intl.Collator('en').compare;
+
+const revisionOf = (version: unknown) => (typeof version === 'number' && version > 0 ? version : 1);
+const valuesOf = (map: unknown) => (isPlainRecord(map) ? Object.values(map) : []);
+
+/** Reads the requirements off a document that nobody has validated yet, whatever its form. */
+export function computeSpecRequirements(raw: unknown): SpecRequirements {
+  const spec = isPlainRecord(raw) ? raw : {};
+  const components = new Map<string, number>();
+  const actions = new Set<string>();
+  const ops = new Set<string>();
+  const addOperation = (name: unknown) => {
+    if (typeof name === 'string' && name.startsWith('platform.')) ops.add(name);
+  };
+
+  walkRawSpec(spec, {
+    component({ type, version }) {
+      components.set(type, Math.max(components.get(type) ?? 0, revisionOf(version)));
+    },
+    action({ type, operation }) {
+      actions.add(type);
+      if (type === 'operation.call') addOperation(operation);
+    },
+  });
+  for (const query of valuesOf(fieldAt(spec, 'data', 'queries'))) addOperation(fieldAt(query, 'operation'));
+  for (const operation of valuesOf(fieldAt(spec, 'operations'))) {
+    const body = fieldAt(operation, 'body');
+    if (typeof body === 'string') for (const [name] of body.matchAll(PLATFORM_OP_PATTERN)) ops.add(name);
+  }
+
+  return {
+    envelope: typeof spec.version === 'string' ? spec.version : '',
+    components: Object.fromEntries([...components].sort(([a], [b]) => byName(a, b))),
+    actions: [...actions].sort(),
+    ops: [...ops].sort(),
+    features: FEATURE_IDS.filter(id => FEATURE_DETECTORS[id](spec)),
+    rarezaz: rarezazRequirementPaths(fieldAt(spec, 'meta', 'rarezaz')),
+  };
+}

@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import { Locale, LocalizableString } from '../primitives/localizable.ts';
+import { objectWithTolerant, tolerant } from '../primitives/schema-parts.ts';
+import { AppThemeSchema } from './app-theme.ts';
+import { ANY_ARCHETYPE_IDS, SHELL_SCHEME_IDS } from './design-ids.ts';
+import { DesignProposalsSchema } from './design-proposals.ts';
+import { AppRarezazSchema } from './rarezaz.ts';
+
+/** Where an app runs. */
+export const APP_TARGETS = ['web', 'rarezaz'] as const;
+export type AppTarget = (typeof APP_TARGETS)[number];
+
+export const AppI18nSchema = z.object({
+  /** "auto": the viewer's locale where it is supported; "fixed": always the default locale. */
+  mode: z.enum(['auto', 'fixed']),
+  defaultLocale: Locale,
+  supportedLocales: z.array(Locale).min(1),
+});
+export type AppI18n = z.infer<typeof AppI18nSchema>;
+
+/** The identity and look of an app. */
+export const AppMetaSchema = objectWithTolerant({
+  id: z.string(),
+  name: LocalizableString,
+  description: LocalizableString.optional(),
+  theme: AppThemeSchema.optional(),
+  designProposals: tolerant(DesignProposalsSchema),
+  archetype: tolerant(z.enum(ANY_ARCHETYPE_IDS)),
+  arrangement: tolerant(z.string().max(32)),
+  /** Absent: the app's texts are plain, in one language. */
+  i18n: AppI18nSchema.optional(),
+  /** Absent means "web". Never changes after the app's creation. */
+  target: z.enum(APP_TARGETS).optional(),
+  rarezaz: AppRarezazSchema.optional(),
+  /** The chrome around the app on the web; this host carries it along. */
+  shell: z.object({ scheme: z.enum(SHELL_SCHEME_IDS), source: z.enum(['llm', 'user']).optional() }).optional(),
+});
+export type AppMeta = z.infer<typeof AppMetaSchema>;

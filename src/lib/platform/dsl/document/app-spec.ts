@@ -1,0 +1,66 @@
+import { z } from 'zod';
+import { type NodeOf, PageSchema } from '../components/catalog.ts';
+import { AppAccessSchema } from './access-schema.ts';
+import { AgentSchema } from './agents.ts';
+import { AppMetaSchema } from './app-meta.ts';
+import { DataSchema } from './data.ts';
+import { overnestedField } from './nesting.ts';
+import { AppOperationSpecSchema } from './operations.ts';
+import { ScheduleSchema } from './schedules.ts';
+import { SessionSchema } from './session.ts';
+import { SpecValidationError } from './spec-validation-error.ts';
+
+export type PageNode = NodeOf<'Page'>;
+
+const Envelope = z
+  .object({
+    version: z.literal('0.1'),
+    meta: AppMetaSchema,
+    data: DataSchema.optional(),
+    agents: z.record(z.string(), AgentSchema).optional(),
+    session: SessionSchema.optional(),
+    /** By page key; a `navigate` action names one. */
+    pages: z.record(z.string(), PageSchema),
+    /** What the author wrote beside the built-in operations. */
+    operations: z.record(z.string(), AppOperationSpecSchema).optional(),
+    schedules: z.array(ScheduleSchema).optional(),
+    access: AppAccessSchema.optional(),
+  })
+  .refine(spec => spec.agents?.main === undefined || spec.agents.main.mode === 'main', {
+    path: ['agents', 'main', 'mode'],
+    error:
+      "agents.main must have mode='main' — the name 'main' is reserved for the stateful primary agent. " +
+      "Rename this entry to something like 'assistant' or set mode to 'main'.",
+  });
+
+/** The one document that describes an app. */
+export type AppSpec = z.infer<typeof Envelope>;
+
+export type SpecParseResult = { success: true; data: AppSpec } | { success: false; error: SpecValidationError };
+
+const refused = (issues: readonly z.core.$ZodIssue[]): SpecParseResult => ({
+  success: false,
+  error: new SpecValidationError(issues),
+});
+
+/** Validates a whole document. The parsed one holds only what is declared, defaults included. */
+export const AppSpecSchema = {
+  /** The schema of each top-level field, in order. */
+  fields: Envelope.shape,
+
+  safeParse(value: unknown): SpecParseResult {
+    const overnested = overnestedField(value);
+    if (overnested !== undefined) {
+      return refused([{ code: 'custom', path: [overnested], message: 'Nested too deeply' }]);
+    }
+    const result = Envelope.safeParse(value);
+    return result.success ? result : refused(result.error.issues);
+  },
+
+  /** Throws a `SpecValidationError`. */
+  parse(value: unknown): AppSpec {
+    const result = AppSpecSchema.safeParse(value);
+    if (result.success) return result.data;
+    throw result.error;
+  },
+};

@@ -1,0 +1,147 @@
+// Two ways to read a document. The host reads what it stores strictly. A window that draws an app reads tolerantly:
+// what was written for a newer host still opens, with placeholders where this one cannot follow.
+
+import { isPlainRecord, ownField } from '#base/records.ts';
+import { UNKNOWN_COMPONENT_TYPE } from '../components/node.ts';
+import { type AppSpec, AppSpecSchema } from '../document/app-spec.ts';
+import type { SpecValidationError } from '../document/spec-validation-error.ts';
+import { isKnownActionKind, isKnownComponentType } from './slots.ts';
+import { isTyped, type TypedRecord, walkRawSpec } from './walk.ts';
+
+/** The document versions that this host reads. */
+export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
+
+/** The most nodes that one load replaces for their props. Each replacement costs a validation of the whole document. */
+export const MAX_SPEC_REPAIRS = 64;
+
+const UNSUPPORTED_ACTION_KIND = '__unsupported';
+
+export class SpecEnvelopeUnsupportedError extends Error {
+  override readonly name = 'SpecEnvelopeUnsupportedError';
+  /** The document's version; empty when it has none. */
+  readonly envelope: string;
+
+  constructor(envelope: string) {
+    super(`spec envelope version '${envelope}' is not supported by this host`);
+    this.envelope = envelope;
+  }
+}
+
+type DegradedReason = 'type' | 'props';
+
+/** One thing that this host replaced by a placeholder. */
+export interface DegradedEntry {
+  readonly kind: 'component' | 'action';
+  /** Where it stood, such as `pages.home.children[2]`. */
+  readonly path: string;
+  readonly originalType: string;
+  /** "type": this host doesn't know it; "props": its fields failed validation. */
+  readonly reason: DegradedReason;
+}
+
+export interface SpecLoadResult {
+  readonly spec: AppSpec;
+  readonly degraded: readonly DegradedEntry[];
+}
+
+/** Some documents were stored with the session block inside a page. Returns them with the block where it belongs. */
+export function recoverMisplacedPageSession(raw: unknown): unknown {
+  if (!isPlainRecord(raw) || isPlainRecord(raw.session) || !isPlainRecord(raw.pages)) return raw;
+  const page = Object.values(raw.pages).find(value => isPlainRecord(value) && isPlainRecord(value.session));
+  return page ? { ...raw, session: (page as { session: unknown }).session } : raw;
+}
+
+/** Reads a stored document, or throws a `SpecValidationError`. */
+export function parseStoredAppSpec(raw: unknown): AppSpec {
+  return AppSpecSchema.parse(recoverMisplacedPageSession(raw));
+}
+
+/** Keeps of a node what says who it is and when it shows, and its children. Its actions go with its other fields. */
+function buildPlaceholderNode(node: TypedRecord, reason: DegradedReason): TypedRecord {
+  return {
+    type: UNKNOWN_COMPONENT_TYPE,
+    originalType: node.type,
+    reason,
+    ...(typeof node.id === 'string' && { id: node.id }),
+    ...(typeof node.showIf === 'string' && { showIf: node.showIf }),
+    ...(Array.isArray(node.children) && { children: node.children }),
+  };
+}
+
+/** Replaces every component type and action kind that this host doesn't know. */
+function markUnknown(document: unknown): DegradedEntry[] {
+  const degraded: DegradedEntry[] = [];
+  walkRawSpec(document, {
+    component(node, { path, replace }) {
+      if (isKnownComponentType(node.type)) return;
+      degraded.push({ kind: 'component', path, originalType: node.type, reason: 'type' });
+      replace(buildPlaceholderNode(node, 'type'));
+    },
+    action(action, { path, replace }) {
+      if (isKnownActionKind(action.type) && action.type !== UNSUPPORTED_ACTION_KIND) return;
+      degraded.push({ kind: 'action', path, originalType: action.type, reason: 'type' });
+      replace({ type: UNSUPPORTED_ACTION_KIND, originalType: action.type });
+    },
+  });
+  return degraded;
+}
+
+export interface RepairableComponent {
+  readonly holder: Record<string, unknown> | unknown[];
+  readonly key: string | number;
+  readonly node: TypedRecord;
+  readonly path: string;
+}
+
+/** The deepest component node on the way to a faulty value, or undefined outside the pages. */
+export function findRepairableComponent(
+  document: unknown,
+  segments: readonly string[],
+): RepairableComponent | undefined {
+  if (segments[0] !== 'pages') return undefined;
+  let found: RepairableComponent | undefined;
+  let at = document;
+  let path = '';
+  for (const segment of segments) {
+    if (typeof at !== 'object' || at === null) break;
+    const holder = at as RepairableComponent['holder'];
+    const inList = Array.isArray(holder);
+    const key = inList ? Number(segment) : segment;
+    path += inList ? `[${segment}]` : path ? `.${segment}` : segment;
+    at = ownField(holder, segment);
+    if (isTyped(at) && (isKnownComponentType(at.type) || at.type === UNKNOWN_COMPONENT_TYPE)) {
+      found = { holder, key, node: at, path };
+    }
+  }
+  return found;
+}
+
+/**
+ * Reads a document for drawing. Throws a `SpecEnvelopeUnsupportedError` for a version this host doesn't read, and a
+ * `SpecValidationError` for a fault that no placeholder can stand for. The input stays as it is.
+ */
+export function loadSpecEnvelope(input: unknown): SpecLoadResult {
+  const document: unknown = JSON.parse(JSON.stringify(input) ?? 'null');
+  const version = isPlainRecord(document) && typeof document.version === 'string' ? document.version : '';
+  if (!SUPPORTED_ENVELOPES.includes(version)) throw new SpecEnvelopeUnsupportedError(version);
+
+  const degraded = markUnknown(document);
+  for (let repairs = 0; ; repairs++) {
+    const result = AppSpecSchema.safeParse(document);
+    if (result.success) return { spec: result.data, degraded };
+    const faulty = repairs < MAX_SPEC_REPAIRS ? firstRepairable(document, result.error) : undefined;
+    if (!faulty) throw result.error;
+    const { holder, key, node, path } = faulty;
+    degraded.push({ kind: 'component', path, originalType: node.type, reason: 'props' });
+    (holder as Record<string, unknown>)[key] = buildPlaceholderNode(node, 'props');
+  }
+}
+
+function firstRepairable(document: unknown, error: SpecValidationError): RepairableComponent | undefined {
+  for (const issue of error.issues) {
+    const found = findRepairableComponent(document, issue.path.map(String));
+    // A placeholder that fails already stands for what could be saved.
+    if (found && found.node.type !== UNKNOWN_COMPONENT_TYPE) return found;
+  }
+  return undefined;
+}

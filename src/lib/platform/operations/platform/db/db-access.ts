@@ -1,0 +1,151 @@
+// Who may do what with which rows of a collection: the one opening step of the six collection operations.
+import type { SQL } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
+import { ownField } from '#base/records.ts';
+import { db } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
+import { collections } from '#infra/db/schema.ts';
+import { ExpectedError } from '#infra/errors.ts';
+import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
+import {
+  assigneeMatchSql,
+  collectionTable,
+  ensureOwnerKeyColumn,
+  viewerOwnerKey,
+} from '#modules/apps/collections/store.ts';
+import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
+import {
+  type AccessContext,
+  assigneeFallback,
+  type CollectionAction,
+  collectionSubject,
+  describeSubject,
+  subjectAllows,
+} from '#platform/dsl/access/access.ts';
+import type { OperationContext } from '#platform/operations/operation.ts';
+
+export type Collection = typeof collections.$inferSelect;
+
+interface AccessRule {
+  readonly action: CollectionAction;
+  /** A caller whom the rules refuse still reaches the rows assigned to them. */
+  readonly assigned?: true;
+  /** May reach every viewer's partition of a per-user collection, if the app's rules say so. */
+  readonly allOwners?: true;
+  /** Finds nothing in a per-user collection when nobody is there to own a row, in place of failing. */
+  readonly emptyWithoutViewer?: true;
+}
+
+const ACCESS = {
+  query: { action: 'read', assigned: true, allOwners: true, emptyWithoutViewer: true },
+  aggregate: { action: 'read', assigned: true, allOwners: true, emptyWithoutViewer: true },
+  insert: { action: 'create' },
+  update: { action: 'update', assigned: true, allOwners: true },
+  increment: { action: 'update', assigned: true },
+  delete: { action: 'delete', allOwners: true },
+} satisfies Record<string, AccessRule>;
+
+/** The rows of a collection that one call may reach. */
+export interface Reach {
+  readonly db: Db;
+  readonly collectionId: string;
+  readonly table: SQL;
+  /** The caller's partition; absent where rows have no owner, or where the call reaches every owner's. */
+  readonly ownerKey?: string | undefined;
+  readonly allOwners: boolean;
+  /** What a row must satisfy besides the call's own filter. */
+  readonly limits: readonly SQL[];
+  /** Fails when a caller who reaches a row only by its assignment would change that. */
+  assertWritable(fields: readonly string[]): void;
+}
+
+export async function findCollection(context: OperationContext, name: string): Promise<Collection | undefined> {
+  const { tenantId, appId } = context;
+  return db
+    .select()
+    .from(collections)
+    .where(and(eq(collections.ownerId, tenantId), eq(collections.appId, appId), eq(collections.name, name)))
+    .get();
+}
+
+/** Tests the call against the app's rules. Nothing comes back when there is nothing that the caller could reach. */
+export async function openCollection(
+  operation: keyof typeof ACCESS,
+  collection: Collection,
+  context: OperationContext,
+  allOwnersAsked = false,
+): Promise<Reach | undefined> {
+  const rule: AccessRule = ACCESS[operation];
+  const access = context.access ?? (await resolveAccessContext(context));
+  const assigneeField = assertAllowed(collection, rule, access, context);
+  const allOwners = rule.allOwners === true && allOwnersAsked && mayReachAllOwners(collection, access, context);
+  const { viewer } = context;
+
+  let ownerKey: string | undefined;
+  if (collection.scope === 'user' && !allOwners) {
+    if (!viewer && rule.emptyWithoutViewer) return undefined;
+    if (!viewer) throw perUserRequiresViewer(collection.name);
+    ownerKey = viewerOwnerKey(viewer);
+  }
+
+  const limits: SQL[] = [];
+  if (ownerKey !== undefined) limits.push(sql`owner_key = ${ownerKey}`);
+  if (assigneeField !== null && viewer) limits.push(assigneeMatchSql(assigneeField, viewer.id));
+  const collectionDb = await getCollectionDb(context.appId);
+  // Only tables from before rows had an owner lack the column; whatever fails here shows in the statement itself.
+  if (collection.scope === 'user') await ensureOwnerKeyColumn(collectionDb, collection.id).catch(() => undefined);
+  return {
+    db: collectionDb,
+    collectionId: collection.id,
+    table: sql.raw(collectionTable(collection.id)),
+    ownerKey,
+    allOwners,
+    limits,
+    assertWritable(fields) {
+      if (assigneeField === null || !fields.includes(assigneeField)) return;
+      const why = `permission denied: you can update the '${collection.name}' rows assigned to you, but not their '${assigneeField}' field (the assignment)`;
+      throw new ExpectedError(why, 'assignee_field_locked');
+    },
+  };
+}
+
+/** Returns the field that must name the caller, where only an assignment lets them in. */
+function assertAllowed(
+  { name, scope, writes }: Collection,
+  { action, assigned }: AccessRule,
+  access: AccessContext,
+  { viewer }: OperationContext,
+): string | null {
+  const subject = collectionSubject(access.policy, name, action, scope === 'user' ? null : writes);
+  if (access.elevated || subjectAllows(subject, access)) return null;
+  const assigneeField =
+    assigned && viewer?.kind === 'user' ? assigneeFallback(access.policy, name, action, scope) : null;
+  if (assigneeField !== null) return assigneeField;
+  if (ownField(access.policy.collections, name)?.[action] === undefined) {
+    const why = `collection '${name}' is owner-write-only (writes:"owner"): only the app author or a scheduled task may write it`;
+    throw new ExpectedError(why, 'collection_owner_write_only');
+  }
+  throw denied(`'${action}' on collection '${name}' is limited to ${describeSubject(subject)}`);
+}
+
+const denied = (what: string) => new ExpectedError(`permission denied: ${what}`, 'collection_access_denied');
+
+function mayReachAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
+  if (scope !== 'user') return false;
+  if (!context.viewer || context.scheduled) {
+    const why = `allOwners on '${name}' needs a signed-in viewer — scheduled and headless runs can't read every user's rows`;
+    throw new ExpectedError(why, 'all_owners_requires_viewer');
+  }
+  const subject = ownField(access.policy.collections, name)?.allOwners;
+  if (subject === undefined) {
+    const why = `allOwners is not enabled for collection '${name}' — declare access.collections.${name}.allOwners with the roles allowed to see every user's rows`;
+    throw new ExpectedError(why, 'all_owners_not_declared');
+  }
+  if (access.elevated || subjectAllows(subject, access)) return true;
+  throw denied(`allOwners on '${name}' is limited to ${describeSubject(subject)}`);
+}
+
+function perUserRequiresViewer(name: string): ExpectedError {
+  const why = `collection '${name}' is per-user (scope:"user") and this dispatch has no viewer identity — scheduled tasks and headless runs cannot write per-user collections`;
+  return new ExpectedError(why, 'per_user_requires_viewer');
+}

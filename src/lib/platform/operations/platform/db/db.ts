@@ -1,0 +1,281 @@
+// An app's data: collections of JSON rows, shown to callers as flat records. What begins with an underscore belongs to
+// the platform.
+import { randomUUID } from 'node:crypto';
+import { type SQL, sql } from 'drizzle-orm';
+import { z } from 'zod';
+import { parseJson, setOwnField } from '#base/records.ts';
+import { db } from '#infra/db/db.ts';
+import { collections } from '#infra/db/schema.ts';
+import { isStatementError } from '#infra/db/statement-errors.ts';
+import { ExpectedError } from '#infra/errors.ts';
+import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
+import { ensureCollectionTable, jsonExtractSql } from '#modules/apps/collections/store.ts';
+import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/document/data.ts';
+import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
+import { AnyRecord } from '../any-record.ts';
+import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
+import {
+  ensureQueryIndex,
+  isComparable,
+  orderSql,
+  pageSql,
+  patchSql,
+  readableSql,
+  sumSql,
+  type Where,
+  whereSql,
+} from './db-sql.ts';
+
+/** No caller writes these. */
+const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
+
+const ALL_OWNERS_DESCRIPTION =
+  "scope:\"user\" collections only: act on EVERY user's rows instead of just the caller's (e.g. a manager view). Allowed only when the app's access rules declare allOwners for this collection and the caller holds that role; rows then carry _owner (the user id, null for a guest).";
+
+const CollectionName = z.string().describe("Collection name, e.g. 'employees'");
+const AllOwners = z.boolean().optional().describe(ALL_OWNERS_DESCRIPTION);
+const Count = z.int().min(0);
+
+export const dbQuery = defineOperation({
+  description:
+    "Read rows from a collection. Optional `where` (see below), `orderBy` ([{field,dir}]), `limit`, `offset`, `select` (field projection). Each returned row includes _id and _version, plus _createdBy/_updatedBy (user ids the platform stamps when a signed-in user writes the row; absent for guest/scheduled writes) — `where: {_createdBy: <user id>}` finds that user's rows. `where` matches EXACT equality only ({field: value} finds rows whose field equals value) — there is NO substring, keyword, fuzzy or regex matching, so `where` CANNOT be used to search text and a near-miss returns [] rather than related rows. To find rows by topic or wording (FAQ / knowledge-base lookup), fetch a page with `limit` and pick the relevant rows yourself; a result smaller than your `limit` means you already have the whole collection (use platform.db.aggregate count for an exact total). When you DO know the exact value to match, filter/sort/paginate here rather than loading all rows and slicing client-side.",
+  paramsSchema: z.object({
+    collection: CollectionName,
+    where: AnyRecord.optional().describe("Flat equality filter, e.g. {status: 'open'}. _id/_version also accepted."),
+    orderBy: z
+      .array(z.object({ field: z.string(), dir: z.enum(['asc', 'desc']).optional() }))
+      .optional()
+      .describe('Sort keys. field may be a data field or _id/_createdAt/_updatedAt/_version.'),
+    limit: z.int().min(1).max(10_000).optional(),
+    offset: z.int().min(0).optional(),
+    select: z.array(z.string()).optional().describe('Project only these fields (plus _id/_version) into the result.'),
+    allOwners: AllOwners,
+  }),
+  outputSchema: z.array(AnyRecord),
+  async handler({ collection, where = {}, orderBy = [], limit, offset, select, allOwners }, context) {
+    const found = await findCollection(context, collection);
+    const reach = found && (await openCollection('query', found, context, allOwners));
+    if (!reach || !isComparable(where)) return [];
+    await ensureQueryIndex(reach, where, orderBy);
+    const owner = reach.allOwners ? sql`, owner_key` : sql``;
+    const rows = await readOrNothing<StoredRow>(
+      reach,
+      sql`SELECT id, version, data${owner} FROM ${reach.table}${whereSql(where, reach)}${orderSql(orderBy)}${pageSql(limit, offset)}`,
+    );
+    return rows.map(row => toRecord(row, select));
+  },
+});
+
+interface StoredRow {
+  readonly id: string;
+  readonly version: number;
+  readonly data: string;
+  /** Only where a call reaches every owner's rows. */
+  readonly owner_key?: string | null;
+}
+
+/** The columns win over fields of the same names, or a copied row would answer to the original's id. */
+function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: readonly string[] = []) {
+  const columns = {
+    _id: id,
+    _version: version,
+    ...(owner !== undefined && { _owner: owner?.startsWith('u:') ? owner.slice(2) : null }),
+  };
+  const fields = (parseJson(data) ?? {}) as Record<string, unknown>;
+  if (select.length === 0) return { ...columns, ...fields, ...columns };
+  const record: Record<string, unknown> = { ...columns };
+  for (const field of select) {
+    if (Object.hasOwn(fields, field) && !Object.hasOwn(columns, field)) setOwnField(record, field, fields[field]);
+  }
+  return record;
+}
+
+/** The rows of a statement, none when SQLite can't make sense of it. A failing database is no empty collection. */
+async function readOrNothing<Row>(reach: Reach, statement: SQL): Promise<Row[]> {
+  try {
+    return await reach.db.all<Row>(statement);
+  } catch (failure) {
+    if (isStatementError(failure)) return [];
+    throw failure;
+  }
+}
+
+export const dbInsert = defineOperation({
+  description:
+    'Insert one or more rows into a collection in the current app. Batch inserts: pass all rows in ONE call via `rows: [...]` — never loop single-row inserts. The platform stamps _createdBy/_updatedBy itself (values you pass for them are ignored). Returns the number inserted and the new row IDs.',
+  paramsSchema: z.object({
+    collection: CollectionName.describe("Collection name, e.g. 'employees'. Created on first insert."),
+    rows: z.array(AnyRecord).min(1).describe('Array of row objects to insert'),
+  }),
+  outputSchema: z.object({ inserted: Count, ids: z.array(z.string()) }),
+  async handler({ collection, rows }, context) {
+    const reach = await openCollection('insert', await ensureCollection(context, collection), context);
+    if (!reach) return { inserted: 0, ids: [] };
+    const user = auditUserId(context);
+    const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
+    const ids = rows.map(() => randomUUID());
+    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...stamps }));
+    const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
+    const now = Date.now();
+    const [column, value] =
+      reach.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${reach.ownerKey}`];
+    // One statement for all rows: afterwards either all of them are there, or none.
+    await reach.db.run(
+      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
+    );
+    return { inserted: ids.length, ids };
+  },
+});
+
+/** The collection with its table. Of two calls that make it at once, both go on with the one that stands. */
+async function ensureCollection(context: OperationContext, name: string): Promise<Collection> {
+  const { tenantId: ownerId, appId } = context;
+  let collection = await findCollection(context, name);
+  if (!collection) {
+    const made = { id: randomUUID(), ownerId, appId, name, schemaJson: {}, createdAt: new Date() };
+    await db
+      .insert(collections)
+      .values(made)
+      .onConflictDoNothing({ target: [collections.appId, collections.name] });
+    collection = await findCollection(context, name);
+  }
+  if (!collection) throw new Error(`collection '${name}' of app ${appId} belongs to another owner`);
+  await ensureCollectionTable(await getCollectionDb(appId), collection.id);
+  return collection;
+}
+
+const withoutPlatformKeys = (row: Readonly<Record<string, unknown>>) =>
+  Object.fromEntries(Object.entries(row).filter(([field, value]) => value !== undefined && !PLATFORM_KEYS.has(field)));
+
+const auditUserId = ({ viewer }: OperationContext) => (viewer?.kind === 'user' ? viewer.id : undefined);
+
+export const dbUpdate = defineOperation({
+  description:
+    "Update rows in a collection that match `where` (flat EXACT-equality filter — no substring/keyword matching — e.g. {_id: 'abc'}; include {_version: n} for optimistic concurrency) by merging in `patch`. Returns the number updated and, on a version mismatch, conflict: true.",
+  paramsSchema: z.object({
+    collection: CollectionName,
+    where: AnyRecord.describe(
+      "Equality filter — every key must match exactly. Use {_id: '...'} to target one row; add {_version: n} for optimistic concurrency.",
+    ),
+    patch: AnyRecord,
+    allOwners: AllOwners,
+  }),
+  outputSchema: z.object({ updated: Count, conflict: z.boolean().optional() }),
+  async handler({ collection, where, patch, allOwners }, context) {
+    const found = await findCollection(context, collection);
+    const reach = found && (await openCollection('update', found, context, allOwners));
+    if (!reach) return { updated: 0 };
+    const fields = Object.entries(withoutPlatformKeys(patch));
+    reach.assertWritable(fields.map(([field]) => field));
+    const updated = await writeRows(reach, where, patchSql(fields), context);
+    const isConflict =
+      updated === 0 &&
+      Object.hasOwn(where, '_version') &&
+      typeof where._id === 'string' &&
+      (await hasRow(reach, where._id));
+    return isConflict ? { updated, conflict: true } : { updated };
+  },
+});
+
+/** Puts new data into the matching rows and says who did it. A write by nobody in particular takes the old name away. */
+async function writeRows(reach: Reach, where: Where, data: SQL, context: OperationContext): Promise<number> {
+  const user = auditUserId(context);
+  const stamped =
+    user === undefined ? sql`json_remove(${data}, '$._updatedBy')` : sql`json_set(${data}, '$._updatedBy', ${user})`;
+  const written = await reach.db.all(
+    sql`UPDATE ${reach.table} SET data = ${stamped}, updated_at = ${Date.now()}, version = version + 1${whereSql(where, reach)} RETURNING id`,
+  );
+  return written.length;
+}
+
+async function hasRow(reach: Reach, id: string): Promise<boolean> {
+  const rows = await reach.db.all(sql`SELECT id FROM ${reach.table}${whereSql({ _id: id }, reach)}`);
+  return rows.length > 0;
+}
+
+export const dbIncrement = defineOperation({
+  description:
+    'Atomically add `by` (default 1) to a numeric `field` on rows matching `where` (flat EXACT-equality filter — no substring/keyword matching). Use for counters/tallies instead of query+update (which races). Returns the number updated.',
+  paramsSchema: z.object({
+    collection: CollectionName,
+    where: AnyRecord,
+    field: z.string().describe('Top-level numeric field to increment'),
+    by: z.number().default(1),
+  }),
+  outputSchema: z.object({ updated: Count }),
+  async handler({ collection, where, field, by }, context) {
+    if (isRowAuditKey(field)) {
+      const why = `'${field}' is a reserved audit field stamped by the platform — it cannot be incremented`;
+      throw new ExpectedError(why, 'reserved_field');
+    }
+    const found = await findCollection(context, collection);
+    const reach = found && (await openCollection('increment', found, context));
+    if (!reach) return { updated: 0 };
+    reach.assertWritable([field]);
+    return { updated: await writeRows(reach, where, sumSql(field, by), context) };
+  },
+});
+
+export const dbDelete = defineOperation({
+  description:
+    "Delete rows in a collection that match `where` (flat EXACT-equality filter — no substring/keyword matching — e.g. {_id: 'abc'}; add {_version: n} for optimistic concurrency). Runs as ONE SQL statement however many rows match — pass `where: {}` to clear the whole collection in a single call. NEVER loop per-row deletes (each call is a full round trip). Returns the number deleted.",
+  paramsSchema: z.object({ collection: CollectionName, where: AnyRecord, allOwners: AllOwners }),
+  outputSchema: z.object({ deleted: Count }),
+  async handler({ collection, where, allOwners }, context) {
+    const found = await findCollection(context, collection);
+    const reach = found && (await openCollection('delete', found, context, allOwners));
+    if (!reach) return { deleted: 0 };
+    const deleted = await reach.db.all(sql`DELETE FROM ${reach.table}${whereSql(where, reach)} RETURNING id`);
+    return { deleted: deleted.length };
+  },
+});
+
+const OPERATORS = {
+  count: () => sql`COUNT(*)`,
+  // As a fraction: a sum of whole numbers fails where it leaves their range.
+  sum: (value: SQL) => sql`SUM(${value} * 1.0)`,
+  avg: (value: SQL) => sql`AVG(${value})`,
+  min: (value: SQL) => sql`MIN(${value})`,
+  max: (value: SQL) => sql`MAX(${value})`,
+};
+
+const Value = z.number().nullable();
+
+export const dbAggregate = defineOperation({
+  description:
+    'Aggregate over a collection (count/sum/avg/min/max), optionally filtered by `where` (flat EXACT-equality filter — no substring/keyword matching) and grouped by a field. Returns {value} or {groups:[{key,value}]}. Use instead of loading all rows to count/total client-side; `op:"count"` with no `where` is also the cheapest way to learn how big a collection is.',
+  paramsSchema: z.object({
+    collection: CollectionName,
+    op: z.enum(['count', 'sum', 'avg', 'min', 'max']),
+    field: z.string().optional().describe('Numeric field — required for sum/avg/min/max, ignored for count.'),
+    where: AnyRecord.optional(),
+    groupBy: z.string().optional().describe('Group rows by this field.'),
+    allOwners: AllOwners,
+  }),
+  outputSchema: z.union([
+    z.object({ value: Value }),
+    z.object({ groups: z.array(z.object({ key: z.unknown(), value: Value })) }),
+  ]),
+  async handler({ collection, op, field = '', where = {}, groupBy, allOwners }, context) {
+    const ofNoRows = op === 'count' ? 0 : null;
+    const nothing = groupBy === undefined ? { value: ofNoRows } : { groups: [] };
+    const found = await findCollection(context, collection);
+    if (!found) return nothing;
+    if (op !== 'count' && !field) throw new Error(`aggregate '${op}' requires a field`);
+    const reach = await openCollection('aggregate', found, context, allOwners);
+    if (!reach || !isComparable(where)) return nothing;
+
+    const value = readableSql(OPERATORS[op](jsonExtractSql(field)));
+    const rows = sql`FROM ${reach.table}${whereSql(where, reach)}`;
+    if (groupBy === undefined) {
+      const [total] = await readOrNothing<{ value: unknown }>(reach, sql`SELECT ${value} AS value ${rows}`);
+      return { value: total?.value ?? ofNoRows };
+    }
+    const key = jsonExtractSql(groupBy);
+    const groups = await readOrNothing<{ key: unknown; value: unknown }>(
+      reach,
+      sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
+    );
+    return { groups: groups.map(group => ({ key: group.key, value: group.value ?? 0 })) };
+  },
+});

@@ -1,0 +1,257 @@
+import { utils, write } from '@e965/xlsx';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
+import { saveFile } from '#modules/apps/files/store.ts';
+import { runOperation } from '#platform/operations/operation.ts';
+import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import { wordXmlToText } from './document-text.ts';
+
+let data: ReturnType<typeof openPlatformData>;
+beforeEach(async () => {
+  data = openPlatformData();
+  await addUser('ada');
+  for (const id of ['app', 'other']) await addApp(id, 'ada');
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  data.close();
+});
+
+async function call(
+  operation: string,
+  file: [name: string, type: string | null, content: string | Uint8Array],
+  params = {},
+) {
+  const [name, mimeType, content] = file;
+  const bytes = typeof content === 'string' ? strToU8(content) : content;
+  const { id: fileId } = await saveFile({ tenantId: 'ada', appId: 'app', name, mimeType, bytes });
+  return run(operation, { fileId, ...params });
+}
+function run(operation: string, params: object, appId = 'app') {
+  const record = PLATFORM_BY_NAME.get(`platform.file.${operation}`);
+  if (!record) throw new Error(`no operation ${operation}`);
+  return runOperation(record, params, { tenantId: 'ada', appId });
+}
+
+/** Dates as the reader of spreadsheets writes them: in universal time. */
+function workbook(sheets: Record<string, unknown[][]>): Uint8Array {
+  const book = utils.book_new();
+  for (const [name, rows] of Object.entries(sheets)) {
+    utils.book_append_sheet(book, utils.aoa_to_sheet(rows, { UTC: true, cellDates: true }), name);
+  }
+  return write(book, { type: 'buffer', bookType: 'xlsx' });
+}
+
+test('a sheet becomes a record for each row, with warnings for odd headers', async () => {
+  const rows = [
+    ['A title'],
+    [' Name ', null, 'Name', '__proto__'],
+    ['a', 'b', 'c', 1],
+    [],
+    ['d', null, null, null, 'beyond'],
+  ];
+  const result = await call('parseExcel', ['x.xlsx', null, workbook({ S: rows })], { headerRow: 1 });
+  expect(result).toEqual({
+    headers: ['Name', '__EMPTY_2', 'Name', '__proto__', '__EMPTY_5'],
+    rows: [expect.any(Object), expect.any(Object)],
+    sheetName: 'S',
+    totalRows: 2,
+    warnings: [
+      "column 2 has an empty header — renamed to '__EMPTY_2'",
+      "duplicate header 'Name' (column 3) — later columns overwrite earlier ones in each row",
+      "column 5 has an empty header — renamed to '__EMPTY_5'",
+    ],
+  });
+  expect(JSON.stringify((result as { rows: unknown }).rows)).toBe(
+    '[{"Name":"c","__EMPTY_2":"b","__proto__":1,"__EMPTY_5":null},{"Name":null,"__EMPTY_2":null,"__proto__":null,"__EMPTY_5":"beyond"}]',
+  );
+});
+
+test.each(['A1', 'B2:B3', 'A1:XFD1048576'])('a sheet is read whole where its file says %s', async size => {
+  const entries = unzipSync(workbook({ S: [[], [null, 'a', 'b'], [null, 1], [null, null, 2]] }));
+  const sheet = 'xl/worksheets/sheet1.xml';
+  const xml = strFromU8(entries[sheet] as Uint8Array).replace(/(<dimension ref=")[^"]+/, `$1${size}`);
+  const file = zipSync({ ...entries, [sheet]: strToU8(xml) });
+  expect(await call('parseExcel', ['x.xlsx', null, file])).toMatchObject({
+    headers: ['a', 'b'],
+    rows: [
+      { a: 1, b: null },
+      { a: null, b: 2 },
+    ],
+    warnings: [],
+  });
+});
+
+test('dates are the same in every time zone', async () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  const dates = [new Date('2024-03-01T00:00:00Z'), new Date('2024-03-01T00:06:06Z')];
+  const beyondAll = { t: 'n', v: 4901234567894, z: 'm/d/yy' };
+  const file = workbook({
+    S: [
+      ['day', 'moment', 'none'],
+      [...dates, beyondAll],
+    ],
+  });
+  expect(await call('parseExcel', ['x.xlsx', null, file])).toMatchObject({
+    rows: [{ day: '2024-03-01', moment: '2024-03-01T00:06:06.000Z', none: null }],
+  });
+  expect(await call('parseExcel', ['x.xlsx', null, file], { coerceDates: false })).toMatchObject({
+    rows: [{ day: 45352 }],
+  });
+});
+
+test('a sheet that only holds a diagram is empty', async () => {
+  const entries = unzipSync(workbook({ Diagram: [['a']], S: [['a'], [1]] }));
+  const parts = 'xl/_rels/workbook.xml.rels';
+  const asDiagram = strFromU8(entries[parts] as Uint8Array).replace('/worksheet"', '/chartsheet"');
+  const file = zipSync({ ...entries, [parts]: strToU8(asDiagram) });
+  const nothing = { headers: [], rows: [], totalRows: 0, sheetName: 'Diagram', warnings: ["sheet 'Diagram' is empty"] };
+  expect(await call('parseExcel', ['x.xlsx', null, file])).toEqual(nothing);
+  expect(await call('parseExcel', ['x.xlsx', null, file], { sheet: 'S' })).toMatchObject({ rows: [{ a: 1 }] });
+});
+
+test('the texts of a web page that is named like a workbook stay as they are', async () => {
+  vi.stubEnv('TZ', 'Asia/Tokyo');
+  const page =
+    '<table><tr><th>番号</th><th>日付</th><th>n</th></tr><tr><td>007</td><td>2024/3/1</td><td>5</td></tr></table>';
+  expect(await call('parseExcel', ['x.xls', 'application/vnd.ms-excel', page])).toMatchObject({
+    rows: [{ 番号: '007', 日付: '2024/3/1', n: 5 }],
+  });
+});
+
+test.each([
+  [{ sheet: 'B' }, 'B', []],
+  [{ sheet: 1 }, 'B', []],
+  [{ sheet: 5 }, 'A', ['sheet index 5 out of range (workbook has 2 sheet(s)) — fell back to first']],
+  [{ sheet: 'b' }, 'A', ["sheet 'b' not found (available: A, B) — fell back to first"]],
+  [{ headerRow: 1 }, 'A', ['headerRow=1 exceeds total rows (1) — returning empty']],
+])('with %j the sheet is %s', async (params, sheetName, warnings) => {
+  const file = workbook({ A: [['a']], B: [['b']] });
+  expect(await call('parseExcel', ['x.xlsx', null, file], params)).toMatchObject({ sheetName, warnings });
+});
+
+test('cells of a CSV file get a type where their text stays the same', async () => {
+  const csv = '\ufeffa,b,c,d,e\n1.5,007,true,,"x\n,y"\n\n-2,1e3,TRUE,NaN, \n';
+  expect(await call('parseExcel', ['x', 'text/plain', csv], { sheet: 'S' })).toEqual({
+    headers: ['a', 'b', 'c', 'd', 'e'],
+    rows: [
+      { a: 1.5, b: '007', c: true, d: null, e: 'x\n,y' },
+      { a: -2, b: '1e3', c: 'TRUE', d: 'NaN', e: ' ' },
+    ],
+    sheetName: 'x',
+    totalRows: 2,
+    warnings: ["'sheet' parameter ignored for CSV input (file is single-sheet)"],
+  });
+});
+
+/** One page with this content stream. */
+const pdf = (content: string, font = '/Subtype/Type1/BaseFont/Helvetica') => `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
+4 0 obj<</Length ${content.length}>>stream
+${content}
+endstream endobj
+5 0 obj<</Type/Font${font}>>endobj
+trailer<</Root 1 0 R>>`;
+
+/** A font that every reader has to know, with the character codes of Chinese documents. */
+const songti =
+  '/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0' +
+  '/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>>>]';
+
+const docx = (body: string) => zipSync({ 'word/document.xml': strToU8(body) });
+
+test.each<[string, string | null, string | Uint8Array, object]>([
+  [
+    'a.pdf',
+    'application/msword',
+    pdf('BT /F 9 Tf (Hello) Tj ET'),
+    { text: 'Hello', meta: { format: 'pdf', pages: 1 } },
+  ],
+  ['发票.pdf', null, pdf('BT /F 9 Tf <4e2d6587> Tj ET', songti), { text: '中文' }],
+  ['a.docx', null, docx('<w:p>Hi</w:p>'), { text: 'Hi', meta: { format: 'docx', pages: null } }],
+  ['notes', null, 'é', { text: 'é', totalChars: 1, truncated: false, meta: { format: 'text', mimeType: null } }],
+  ['empty.txt', null, '', { text: '', totalChars: 0 }],
+  ['late.txt', null, `${'x'.repeat(4096)}\0`, { totalChars: 4097 }],
+])('the text of %s (%s) is read', async (name, type, content, result) => {
+  expect(await call('extractText', [name, type, content])).toMatchObject(result);
+});
+
+test.each<[string, string | null, string | Uint8Array, string, string]>([
+  ['a.txt', 'image/png', '', 'file_is_image', 'is an image'],
+  ['a.csv', null, 'a', 'file_is_spreadsheet', 'is a spreadsheet'],
+  ['report.doc', 'text/plain', 'a', 'file_unsupported_format', 'legacy/binary office format'],
+  ['data.bin', 'application/octet-stream', 'a', 'file_unsupported_format', "type ('application/octet-stream')"],
+  ['a.pdf', null, 'no pdf', 'file_unsupported_format', 'could not be parsed as a PDF'],
+  ['a.pdf', null, pdf(''), 'file_no_text_layer', 'no extractable text layer'],
+  ['a.docx', null, 'no archive', 'file_unsupported_format', 'could not be read as a .docx'],
+  ['a.docx', null, zipSync({ x: strToU8('') }), 'file_unsupported_format', 'could not be read as a .docx'],
+  ['a.txt', null, 'a\0', 'file_unsupported_format', 'looks like a binary file'],
+  ['a.txt', null, new Uint8Array([65, 66, 0xff]), 'file_unsupported_format', 'is not valid UTF-8 text'],
+  ['a.txt', null, new Uint8Array(20 * 1024 * 1024 + 1), 'file_too_large', '(max 20 MB)'],
+])('%s (%s) is refused: %#', async (name, type, content, code, message) => {
+  const refusal = expect.objectContaining({ code, message: expect.stringContaining(message) });
+  await expect(call('extractText', [name, type, content])).rejects.toEqual(refusal);
+});
+
+test('an archive that says it unpacks to gigabytes is not unpacked', async () => {
+  const bomb = Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:p>Hi</w:p>') }, { level: 0 }));
+  bomb.writeUInt32LE(0x7fffffff, bomb.indexOf('PK\x01\x02') + 24);
+  await expect(call('extractText', ['a.docx', null, bomb])).rejects.toMatchObject({ code: 'file_unsupported_format' });
+  await expect(call('parseExcel', ['a.xlsx', null, bomb])).rejects.toThrow('unpacks to 2147483647 bytes');
+});
+
+test('a long text comes in windows, and only to its own app', async () => {
+  const file = await saveFile({
+    tenantId: 'ada',
+    appId: 'app',
+    name: 'a',
+    mimeType: null,
+    bytes: strToU8('x'.repeat(250)),
+  });
+  const window = async (offset: number, appId?: string) => {
+    const { text, truncated, totalChars } = (await run(
+      'extractText',
+      { fileId: file.id, offset, maxChars: 100 },
+      appId,
+    )) as { text: string; truncated: boolean; totalChars: number };
+    return [text.length, truncated, totalChars];
+  };
+  expect(await window(0)).toEqual([100, true, 250]);
+  expect(await window(150)).toEqual([100, false, 250]);
+  expect(await window(300)).toEqual([0, false, 250]);
+  await expect(window(0, 'other')).rejects.toMatchObject({ code: 'file_not_found' });
+  await expect(run('parseExcel', { fileId: 'gone' })).rejects.toThrow('File not found: gone');
+});
+
+test('of many calls at once, one holds its file in memory', async () => {
+  const read = FsObjectStore.prototype.get;
+  let held = 0;
+  let most = 0;
+  vi.spyOn(FsObjectStore.prototype, 'get').mockImplementation(async function (this: FsObjectStore, path) {
+    most = Math.max(most, ++held);
+    const bytes = await read.call(this, path);
+    held--;
+    return bytes;
+  });
+  const file = { tenantId: 'ada', appId: 'app', name: 'a.txt', mimeType: 'text/plain', bytes: strToU8('a') };
+  const { id: fileId } = await saveFile(file);
+  await Promise.all(['parseExcel', 'extractText', 'extractText'].map(name => run(name, { fileId })));
+  expect([held, most]).toEqual([0, 1]);
+});
+
+test('a word document keeps its lines, tabs and characters', () => {
+  const xml =
+    '<w:p a="1"><w:t>A&amp;lt;</w:t><w:tab/><w:br w:type="x"/></w:p><w:p/><w:p> \t</w:p><w:p>B</w:p></w:p></w:p></w:p>C';
+  expect(wordXmlToText(xml)).toBe('A&lt;\n\nB\n\nC');
+  expect(wordXmlToText('&#x1F600;&#65;&quot;&nbsp;&#0;&#xD800;&#99999999999;&#x110000;')).toBe(
+    '😀A"&nbsp;&#0;&#xD800;&#99999999999;&#x110000;',
+  );
+  const start = process.cpuUsage().user;
+  for (const text of ['<', ' ', '<w:tab', '&#1']) wordXmlToText(text.repeat(500_000));
+  expect(process.cpuUsage().user - start).toBeLessThan(5_000_000);
+});

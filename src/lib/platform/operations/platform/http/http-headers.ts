@@ -1,0 +1,71 @@
+import { ownField } from '#base/records.ts';
+import { getContextEnv } from '#infra/request-context.ts';
+
+export interface SecretHeader {
+  readonly secretRef: string;
+  readonly prefix?: string | undefined;
+  readonly suffix?: string | undefined;
+}
+
+const HEADER_NAME_RE = /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/;
+
+/** What proves who is asking comes from a secret, never from the app. */
+const SENSITIVE = new Set(['authorization', 'cookie', 'proxy-authorization', 'x-api-key', 'x-auth-token', 'api-key']);
+
+const CONNECTION_LEVEL = new Set([
+  ...['connection', 'content-length', 'host', 'keep-alive', 'proxy-authenticate', 'te', 'trailer'],
+  ...['transfer-encoding', 'upgrade'],
+]);
+
+export function buildHeaders(plain: Readonly<Record<string, string>>): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(plain)) {
+    assertHeaderName(name);
+    if (SENSITIVE.has(name.toLowerCase())) {
+      throw new Error(`plain header '${name}' is not allowed; use secretHeaders with a secretRef`);
+    }
+    assertNotConnectionLevel(name);
+    setHeader(headers, name, value);
+  }
+  return headers;
+}
+
+export function applySecretHeaders(
+  headers: Headers,
+  secretHeaders: Readonly<Record<string, SecretHeader>>,
+  declaredRefs: readonly string[],
+): void {
+  for (const [name, { secretRef, prefix = '', suffix = '' }] of Object.entries(secretHeaders)) {
+    assertHeaderName(name);
+    assertNotConnectionLevel(name);
+    if (!declaredRefs.includes(secretRef)) {
+      throw new Error(`secretRef '${secretRef}' is not listed in env runtime.secretsRefs`);
+    }
+    setHeader(headers, name, prefix + readAppSecret(secretRef) + suffix);
+  }
+}
+
+function assertHeaderName(name: string): void {
+  if (!HEADER_NAME_RE.test(name)) throw new Error(`invalid header name '${name}'`);
+}
+
+function assertNotConnectionLevel(name: string): void {
+  if (CONNECTION_LEVEL.has(name.toLowerCase())) throw new Error(`header '${name}' is not allowed`);
+}
+
+function setHeader(headers: Headers, name: string, value: string): void {
+  try {
+    headers.set(name, value);
+  } catch {
+    // The error of `Headers` quotes the value, which may be a secret.
+    throw new Error(`header '${name}' has a value that can't be sent`);
+  }
+}
+
+function readAppSecret(ref: string): string {
+  const variable = `KIVO_APP_SECRET_${ref.replace(/[^A-Za-z0-9]/g, '_').toUpperCase()}`;
+  const ofRequest = ownField(getContextEnv() ?? {}, variable);
+  const secret = typeof ofRequest === 'string' ? ofRequest : process.env[variable];
+  if (!secret) throw new Error(`secretRef '${ref}' is configured but ${variable} is not set`);
+  return secret;
+}

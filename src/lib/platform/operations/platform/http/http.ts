@@ -1,0 +1,165 @@
+// The one way from an app to web services outside the system. What is refused before it is sent fails the call; whatever
+// happens on the wire is a result.
+import { lookup } from 'node:dns';
+import { z } from 'zod';
+import { fewAtATime } from '#base/keyed-queue.ts';
+import { netFetch } from '#infra/net-fetch.ts';
+import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
+import { defineOperation } from '#platform/operations/operation.ts';
+import { EMPTY_BODY, parseResponseBody, readLimitedText } from './http-body.ts';
+import { applySecretHeaders, buildHeaders } from './http-headers.ts';
+import { assertAllowedUrl, assertNetworkAllows, guardedLookup, RequestRefused } from './http-hosts.ts';
+
+const DEFAULT_TIMEOUT_MS = 10_000;
+const MAX_TIMEOUT_MS = 30_000;
+const DEFAULT_MAX_BYTES = 256 * 1024;
+const HARD_MAX_BYTES = 10 * 1024 * 1024;
+/** Of one app. Each may hold the largest answer until its time is up, and an app can ask for thousands at once. */
+const MOST_REQUESTS = 20;
+
+const SecretHeader = z.object({
+  secretRef: z.string().regex(/^[A-Za-z][A-Za-z0-9_.-]{0,127}$/, {
+    error: "secretRef must start with a letter and contain only letters, numbers, '_', '.', '-'",
+  }),
+  prefix: z.string().max(128).optional(),
+  suffix: z.string().max(128).optional(),
+});
+
+const HttpRequest = z.object({
+  url: z.string().min(1).max(4096),
+  method: z.enum(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']).default('GET'),
+  query: z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.null()])).default({}),
+  headers: z.record(z.string(), z.string().max(8192)).default({}),
+  secretHeaders: z.record(z.string(), SecretHeader).default({}),
+  body: z.union([z.string(), z.record(z.string(), z.unknown()), z.array(z.unknown()), z.null()]).default(null),
+  responseType: z.enum(['auto', 'json', 'text']).default('auto'),
+  timeoutMs: z.int().min(1).max(MAX_TIMEOUT_MS).default(DEFAULT_TIMEOUT_MS),
+  maxBytes: z.int().min(1).max(HARD_MAX_BYTES).default(DEFAULT_MAX_BYTES),
+});
+
+const HttpResult = z.object({
+  ok: z.boolean(),
+  /** 0 when no response came. */
+  status: z.int(),
+  statusText: z.string(),
+  url: z.string(),
+  contentType: z.string().nullable(),
+  body: z.unknown(),
+  bodyType: z.enum(['json', 'text', 'empty']),
+  parseError: z.string().nullable(),
+  error: z.string().nullable(),
+  truncated: z.boolean(),
+});
+type HttpResult = z.infer<typeof HttpResult>;
+
+/** The network can be handed in: what resolves a name, and what sends a request with a resolver of its own. */
+export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =>
+  defineOperation({
+    description:
+      "Call an outside web API over https. Use this instead of fetch, which an app's own operations can't reach. Controlled by the app's network policy, with a time limit (timeoutMs), a cap on the response (maxBytes) and headers whose values are secrets of the environment (secretHeaders: {name: {secretRef, prefix?, suffix?}}). Returns {ok, status, statusText, url, contentType, body, bodyType, parseError, error, truncated}; error statuses and network failures are results with ok false, not exceptions.",
+    paramsSchema: HttpRequest,
+    outputSchema: HttpResult,
+    async handler(request, { tenantId, appId }): Promise<HttpResult> {
+      const url = buildUrl(request.url, request.query);
+      assertAllowedUrl(url);
+      const { network, secretsRefs } = (await getCurrentEnvSpec(tenantId, appId)).spec.runtime;
+      assertNetworkAllows(url, network);
+      const secretNames = Object.keys(request.secretHeaders);
+      if (secretNames.length > 0 && network.mode !== 'allowlist') {
+        throw new Error("platform.http.request secretHeaders require env network.mode='allowlist'");
+      }
+      const headers = buildHeaders(request.headers);
+      applySecretHeaders(headers, request.secretHeaders, secretsRefs);
+      const body = encodeBody(request, headers);
+
+      const send = (signal: AbortSignal) =>
+        fetch(url, {
+          method: request.method,
+          headers,
+          body,
+          signal,
+          lookup: guardedLookup(resolve),
+          onRedirect({ from, to, headers }) {
+            assertAllowedUrl(to);
+            assertNetworkAllows(to, network);
+            if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
+          },
+        });
+      return fewAtATime(`http:${appId}`, MOST_REQUESTS, () => exchange(url, request, send));
+    },
+  });
+
+export const httpRequest = createHttpRequest();
+
+async function exchange(
+  url: URL,
+  request: z.infer<typeof HttpRequest>,
+  send: (signal: AbortSignal) => Promise<Response>,
+): Promise<HttpResult> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), request.timeoutMs);
+  try {
+    const response = await send(limit.signal);
+    // The body gets as much time again.
+    timer.refresh();
+    return await readResponse(response, request);
+  } catch (failure) {
+    const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
+    if (refusal) throw refusal;
+    return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function buildUrl(text: string, query: z.infer<typeof HttpRequest>['query']): URL {
+  const url = URL.parse(text);
+  if (!url) throw new Error('platform.http.request url must be an absolute URL');
+  for (const [name, value] of Object.entries(query)) if (value !== null) url.searchParams.set(name, String(value));
+  return url;
+}
+
+function encodeBody({ method, body }: z.infer<typeof HttpRequest>, headers: Headers): string | null {
+  if (body === null) return null;
+  if (method === 'GET' || method === 'HEAD') throw new Error(`${method} requests cannot include body`);
+  const isText = typeof body === 'string';
+  if (!headers.has('content-type')) {
+    headers.set('content-type', isText ? 'text/plain; charset=utf-8' : 'application/json');
+  }
+  return isText ? body : JSON.stringify(body);
+}
+
+async function readResponse(
+  response: Response,
+  { method, maxBytes, responseType }: z.infer<typeof HttpRequest>,
+): Promise<HttpResult> {
+  const { status, statusText, url } = response;
+  const contentType = response.headers.get('content-type');
+  const common = { status, statusText, url, contentType };
+  const isFine = status >= 200 && status < 300;
+  const httpError = isFine ? null : `HTTP ${status} ${statusText}`;
+  if (method === 'HEAD') {
+    response.body?.cancel().catch(() => undefined);
+    return { ok: isFine, ...common, ...EMPTY_BODY, error: httpError, truncated: false };
+  }
+  const { text, truncated } = await readLimitedText(response.body, maxBytes);
+  const parsed = parseResponseBody(text, contentType, responseType);
+  const { parseError } = parsed;
+  return { ok: isFine && parseError === null, ...common, ...parsed, error: parseError ?? httpError, truncated };
+}
+
+function describeWireFailure(url: URL, failure: unknown, timedOutAfterMs: number | undefined): HttpResult {
+  // `fetch` hides what went wrong in the cause.
+  const { message } = ((failure as Error).cause ?? failure) as Error;
+  const timedOut = timedOutAfterMs !== undefined;
+  return {
+    ok: false,
+    status: 0,
+    statusText: timedOut ? 'Timeout' : 'Fetch Error',
+    url: url.href,
+    contentType: null,
+    ...EMPTY_BODY,
+    error: timedOut ? `platform.http.request timed out after ${timedOutAfterMs}ms` : message,
+    truncated: false,
+  };
+}

@@ -1,0 +1,66 @@
+// Which paths of the person's machine an app may touch. Pure functions of path and separator.
+import type { RarezazFsScope } from '#platform/dsl/document/rarezaz.ts';
+
+export type Separator = '/' | '\\';
+
+const WIN_ABS = /^[A-Za-z]:[\\/]/;
+
+/** The one spelling of an absolute path, without `.`, `..` and doubled separators; null for any other path. */
+export function normalizeFsPath(raw: string, sep: Separator = '/'): string | null {
+  let path = raw.trim();
+  const onWindows = sep === '\\';
+  const onShare = onWindows && path.startsWith('\\\\');
+  if (!(onWindows ? onShare || WIN_ABS.test(path) : path.startsWith('/'))) return null;
+  if (onWindows) path = path.replaceAll('/', '\\');
+  const [head = '', ...parts] = path.split(sep);
+  const kept: string[] = [];
+  for (const part of parts) {
+    if (part === '..') kept.pop();
+    else if (part !== '' && part !== '.') kept.push(part);
+  }
+  return (onShare ? '\\\\' : head.toLowerCase() + sep) + kept.join(sep);
+}
+
+/** Whether the path is the root or lies beneath it. */
+export function isWithin(root: string, path: string, sep: Separator): boolean {
+  return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+}
+
+export function pickedCovers(granted: Iterable<string>, path: string, sep: Separator): boolean {
+  return Iterator.from(granted).some(root => isWithin(root, path, sep));
+}
+
+/** The folders that the scopes of the same names stand for. */
+export type FsRoots = Readonly<Record<Exclude<RarezazFsScope, 'picked'>, string>>;
+
+export interface FsEnvironment {
+  readonly roots: FsRoots;
+  /** Tests a normalised path. */
+  readonly isPicked: (path: string) => boolean;
+  readonly sep?: Separator;
+}
+
+export type FsScopeCheck =
+  | { readonly ok: true; readonly path: string; readonly scope: RarezazFsScope }
+  /** `path` is normalised, save for a relative one. */
+  | { readonly ok: false; readonly path: string; readonly reason: 'relative' | 'out_of_scope' };
+
+const NARROWEST_FIRST = ['picked', 'documents', 'downloads', 'home'] as const;
+
+export function checkFsScope(
+  raw: string,
+  declared: readonly RarezazFsScope[],
+  { roots, isPicked, sep = '/' }: FsEnvironment,
+): FsScopeCheck {
+  const path = normalizeFsPath(raw, sep);
+  if (path === null) return { ok: false, path: raw, reason: 'relative' };
+  const rootOf = (scope: keyof FsRoots) => normalizeFsPath(roots[scope], sep) ?? roots[scope];
+  const covers = (scope: RarezazFsScope) => {
+    if (scope === 'picked') return isPicked(path);
+    // Desktops without a documents folder name the home folder in its place, which the app did not ask for.
+    if (scope !== 'home' && isWithin(rootOf(scope), rootOf('home'), sep)) return false;
+    return isWithin(rootOf(scope), path, sep);
+  };
+  const scope = NARROWEST_FIRST.find(name => declared.includes(name) && covers(name));
+  return scope ? { ok: true, path, scope } : { ok: false, path, reason: 'out_of_scope' };
+}

@@ -1,0 +1,274 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
+import { type OperationContext, runOperation } from '#platform/operations/operation.ts';
+import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import { DeviceFiles } from './device-files.ts';
+import { type DeviceNotification, installRarezazHost, type PickRequest, type RarezazHost } from './rarezaz-host.ts';
+
+/** A machine with real files, whose person answers dialogs as told. */
+class TestMachine extends DeviceFiles implements RarezazHost {
+  readonly handedOver: string[] = [];
+  answer: string[] = [];
+  clipboard = '';
+  #home: string;
+
+  constructor(home: string) {
+    super();
+    this.#home = home;
+  }
+  roots() {
+    return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
+  }
+  pick = async (_: string, { defaultName }: PickRequest) => {
+    if (defaultName) this.handedOver.push(`propose ${defaultName}`);
+    return this.answer;
+  };
+  readClipboardText = async () => this.clipboard;
+  writeClipboardText = async (text: string) => {
+    this.clipboard = text;
+  };
+  openPath = async (path: string) => {
+    this.handedOver.push(`open ${path}`);
+    return path.endsWith('.odd') ? 'nothing opens this' : '';
+  };
+  revealPath = async (path: string) => {
+    this.handedOver.push(`reveal ${path}`);
+  };
+  openExternal = async (url: string) => {
+    this.handedOver.push(`visit ${url}`);
+  };
+  notify = async (notification: DeviceNotification) => ({ shown: notification.silent !== true });
+}
+
+let folder: string;
+let machine: TestMachine;
+const inDocuments = (...names: string[]) => join(folder, 'home/Documents', ...names);
+const outside = (...names: string[]) => join(folder, 'outside', ...names);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kivo-machine-'));
+  mkdirSync(inDocuments('work'), { recursive: true });
+  mkdirSync(outside());
+  writeFileSync(inDocuments('note.txt'), 'grüße');
+  writeFileSync(outside('secret.txt'), 'secret');
+  machine = new TestMachine(join(folder, 'home'));
+  installRarezazHost(machine);
+});
+afterEach(() => {
+  installRarezazHost(null);
+  rmSync(folder, { recursive: true });
+});
+
+const everything: RarezazPermissions = {
+  fs: { read: ['picked', 'documents'], write: ['picked', 'documents'] },
+  clipboard: true,
+  shell: true,
+  notifications: true,
+};
+
+function call(name: string, params: object, permissions = everything, context: Partial<OperationContext> = {}) {
+  const spec = AppSpecSchema.parse({
+    version: '0.1',
+    meta: { id: 'app', name: 'App', target: 'rarezaz', rarezaz: { permissions } },
+    pages: { home: { type: 'Page', children: [] } },
+  });
+  const operation = PLATFORM_BY_NAME.get(`platform.rarezaz.${name}`);
+  if (!operation) throw new Error(`no operation ${name}`);
+  return runOperation(operation, params, { tenantId: 'ada', appId: 'app', specOverride: spec, ...context });
+}
+const refusal = (code: string, message?: string) =>
+  expect.objectContaining({ code, ...(message && { message: expect.stringContaining(message) }) });
+
+test('the gates refuse in order: no machine, no desktop app, no permission', async () => {
+  const web = AppSpecSchema.parse({ version: '0.1', meta: { id: 'a', name: 'A' }, pages: {} });
+  await expect(call('notify', { title: 'x' }, {}, { specOverride: web })).rejects.toEqual(
+    refusal('rarezaz_only', 'only available to a desktop app'),
+  );
+  await expect(call('pick', { kind: 'save' }, { fs: { write: ['picked'] } })).rejects.toEqual(
+    refusal(
+      'rarezaz_permission_missing',
+      `needs the 'fs.read' permission, which this app does not declare — add meta.rarezaz.permissions.fs.read (e.g. ["picked"])`,
+    ),
+  );
+  installRarezazHost(null);
+  await expect(call('notify', { title: 'x' }, {}, { specOverride: web })).rejects.toEqual(
+    refusal('rarezaz_only', 'has no device'),
+  );
+});
+
+test('of many reads at once, one holds its file in memory', async () => {
+  const read = machine.readFile.bind(machine);
+  let held = 0;
+  let most = 0;
+  machine.readFile = async (...file) => {
+    most = Math.max(most, ++held);
+    const content = await read(...file);
+    held--;
+    return content;
+  };
+  await Promise.all([1, 2, 3].map(() => call('fs.read', { path: inDocuments('note.txt') })));
+  expect([held, most]).toEqual([0, 1]);
+});
+
+test('files are read and written within the declared scopes', async () => {
+  const path = inDocuments('note.txt');
+  expect(await call('fs.read', { path: inDocuments('work/../note.txt'), maxBytes: 2 })).toEqual({
+    path,
+    content: 'gr',
+    size: 7,
+    truncated: true,
+    encoding: 'utf8',
+  });
+  expect(await call('fs.read', { path, encoding: 'base64' })).toMatchObject({
+    content: Buffer.from('grüße').toString('base64'),
+    truncated: false,
+  });
+  await expect(call('fs.read', { path: inDocuments('work') })).rejects.toThrow(
+    `'${inDocuments('work')}' is not a file`,
+  );
+
+  const made = inDocuments('a/b/c.txt');
+  await expect(call('fs.write', { path: made, content: 'x' })).rejects.toThrow('ENOENT');
+  await call('fs.write', { path: made, content: 'é', createDirs: true });
+  expect(await call('fs.write', { path: made, content: 'eA==', encoding: 'base64', append: true })).toEqual({
+    path: made,
+    bytesWritten: 1,
+  });
+  expect(readFileSync(made, 'utf8')).toBe('éx');
+
+  await expect(call('fs.read', { path: 'note.txt' })).rejects.toEqual(refusal('invalid_params', "(got 'note.txt')"));
+  await expect(call('fs.write', { path: outside('x'), content: '' })).rejects.toEqual(
+    refusal('rarezaz_path_out_of_scope', "outside the app's declared fs.write scopes (picked, documents)"),
+  );
+});
+
+test('a link gives no way out of a scope, also one that leads to a missing file', async () => {
+  symlinkSync(outside(), inDocuments('folder'));
+  symlinkSync(outside('secret.txt'), inDocuments('file.txt'));
+  symlinkSync(outside('new.txt'), inDocuments('new.txt'));
+  symlinkSync('missing/../loop', inDocuments('loop'));
+  symlinkSync(inDocuments('note.txt'), inDocuments('fine.txt'));
+  const outOfScope = refusal('rarezaz_path_out_of_scope');
+  await expect(call('fs.read', { path: inDocuments('file.txt') })).rejects.toEqual(outOfScope);
+  await expect(call('fs.list', { path: inDocuments('folder') })).rejects.toEqual(outOfScope);
+  await expect(call('shell.open', { path: inDocuments('folder/secret.txt') })).rejects.toEqual(outOfScope);
+  for (const path of ['folder/x/y', 'new.txt', 'new.txt/x', 'loop']) {
+    const write = call('fs.write', { path: inDocuments(path), content: 'x', createDirs: true });
+    await expect(write).rejects.toThrow();
+  }
+  expect(machine.handedOver).toEqual([]);
+  expect((await machine.listDir(outside(), { includeHidden: true, limit: 9 })).entries).toHaveLength(1);
+  expect(await call('fs.read', { path: inDocuments('fine.txt') })).toMatchObject({ content: 'grüße' });
+});
+
+test('what the person picked is open to the app, through links too, until it is revoked', async () => {
+  const picked: RarezazPermissions = { fs: { read: ['picked'] } };
+  symlinkSync(outside(), join(folder, 'shortcut'));
+  const path = join(folder, 'shortcut/secret.txt');
+  expect(await call('pick', { kind: 'folder' }, picked)).toEqual({ cancelled: true, paths: [] });
+  await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
+
+  await call('pick', { kind: 'save', defaultName: '../..\\.ssh/authorized_keys' }, picked);
+  expect(machine.handedOver).toEqual(['propose authorized_keys']);
+
+  machine.answer = [join(folder, 'shortcut')];
+  expect(await call('pick', { kind: 'folder' }, picked)).toEqual({ cancelled: false, paths: machine.answer });
+  expect(await call('fs.read', { path }, picked)).toMatchObject({ path, content: 'secret' });
+  await expect(call('fs.list', { path: folder }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
+  await expect(call('fs.read', { path }, picked, { appId: 'other' })).rejects.toThrow('outside');
+
+  machine.revokeAll('app');
+  await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
+});
+
+test('an agent needs a declared scope and a grant, and never reads the clipboard', async () => {
+  const path = inDocuments('note.txt');
+  const agent = { agentCall: true };
+  const onlyPicked = refusal('rarezaz_path_out_of_scope', 'An AI agent can only read files or folders');
+  await expect(call('fs.read', { path }, everything, agent)).rejects.toEqual(onlyPicked);
+  machine.grant('app', [inDocuments()]);
+  expect(await call('fs.read', { path }, everything, agent)).toMatchObject({ content: 'grüße' });
+  await expect(call('fs.read', { path }, { fs: { read: ['downloads'] } }, agent)).rejects.toThrow('outside the app');
+
+  mkdirSync(join(folder, 'home/Downloads'));
+  writeFileSync(join(folder, 'home/Downloads/x'), '');
+  symlinkSync(join(folder, 'home/Downloads/x'), inDocuments('link'));
+  const both: RarezazPermissions = { fs: { read: ['documents', 'downloads'] } };
+  expect(await call('fs.read', { path: inDocuments('link') }, both)).toMatchObject({ size: 0 });
+  await expect(call('fs.read', { path: inDocuments('link') }, both, agent)).rejects.toEqual(onlyPicked);
+
+  await expect(call('clipboard.read', {}, everything, agent)).rejects.toEqual(refusal('rarezaz_agent_not_allowed'));
+  await call('clipboard.write', { text: 'copied' });
+  expect(await call('clipboard.read', {})).toEqual({ text: 'copied' });
+});
+
+test('a listing takes the first entries up to the limit and sorts them', async () => {
+  const path = inDocuments('work');
+  for (const name of ['b', 'a', '.hidden']) writeFileSync(join(path, name), name);
+  symlinkSync('gone', join(path, 'c'));
+  utimesSync(join(path, 'a'), 1, 1);
+  expect(await call('fs.list', { path, limit: 3 })).toEqual({
+    path,
+    truncated: false,
+    entries: [
+      { name: 'a', path: join(path, 'a'), kind: 'file', size: 1, modifiedAt: 1000 },
+      expect.objectContaining({ name: 'b' }),
+      { name: 'c', path: join(path, 'c'), kind: 'other', size: 0, modifiedAt: 0 },
+    ],
+  });
+  expect(await call('fs.list', { path, limit: 3, includeHidden: true })).toMatchObject({
+    truncated: true,
+    entries: { length: 3 },
+  });
+});
+
+test('addresses and documents are handed to the desktop, other schemes and programs are not', async () => {
+  await call('shell.open', { url: 'https://example.org/a b', reveal: true });
+  await call('shell.open', { path: inDocuments('note.txt') });
+  writeFileSync(inDocuments('x.odd'), '');
+  expect(await call('shell.open', { path: inDocuments('x.odd') })).toEqual({ ok: false, error: 'nothing opens this' });
+  expect(machine.handedOver.splice(0)).toEqual([
+    'visit https://example.org/a%20b',
+    `open ${inDocuments('note.txt')}`,
+    `open ${inDocuments('x.odd')}`,
+  ]);
+  for (const url of ['file:///etc/passwd', 'javascript:alert(1)', 'no url'])
+    await expect(call('shell.open', { url })).rejects.toEqual(refusal('invalid_params'));
+  for (const both of [{}, { url: 'https://a', path: '/a' }])
+    await expect(call('shell.open', both)).rejects.toThrow('(root): pass exactly one of url / path');
+  await expect(call('shell.open', { path: inDocuments('note.txt') }, { shell: true })).rejects.toThrow('scopes (none)');
+
+  const program = inDocuments('tool');
+  writeFileSync(program, '#!/bin/sh\n');
+  expect(await call('shell.open', { path: program })).toEqual({ ok: true, error: null });
+  machine.handedOver.length = 0;
+  chmodSync(program, 0o755);
+  execFileSync('cp', ['/bin/true', inDocuments('native')]);
+  mkdirSync(inDocuments('Bundle/Contents'), { recursive: true });
+  writeFileSync(inDocuments('Bundle/Contents/Info.plist'), '');
+  symlinkSync(program, inDocuments('readme.txt'));
+  const names = ['tool', 'native', 'Bundle', 'readme.txt', 'x.DESKTOP', 'x.exe. .', 'x.cmd:y', 'Some.app'];
+  for (const name of names.slice(4)) writeFileSync(inDocuments(name), '');
+  for (const name of names) {
+    const path = inDocuments(name);
+    const error = `'${path}' is a program, and apps may not start programs.`;
+    expect(await call('shell.open', { path })).toEqual({ ok: false, error });
+  }
+  expect(machine.handedOver).toEqual([]);
+  await call('shell.open', { path: program, reveal: true });
+  expect(machine.handedOver).toEqual([`reveal ${program}`]);
+});

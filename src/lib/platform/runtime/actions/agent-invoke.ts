@@ -1,0 +1,124 @@
+import { newActivityId } from '#base/ids.ts';
+import { interpolate } from '#platform/dsl/expression/templates.ts';
+import { toText } from '#platform/dsl/expression/values.ts';
+import type { AgentInvoke } from '#platform/dsl/primitives/actions.ts';
+import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
+import type { AgentInvokeRequest } from '../transport/transport.ts';
+import { agentFailureToast } from '../turns/agent-failure.ts';
+import { type AgentInvocationResult, runAgentInvocation } from '../turns/agent-turn.ts';
+import { notifyTurnDone, primeTurnNotification } from '../turns/turn-notification.ts';
+import type { StepDeps } from './action-deps.ts';
+import { holdContinuation } from './continuations.ts';
+import {
+  buildPendingInvoke,
+  clearPendingInvoke,
+  type PendingInvokeRecord,
+  setPendingInvoke,
+} from './pending-invoke.ts';
+
+/** The "agent.invoke" step: one turn of an agent, whose output lands in the targets that the action binds. */
+export async function runAgentInvoke(action: AgentInvoke, deps: StepDeps): Promise<boolean> {
+  const { store, appId, sessionId, t } = deps;
+  const { pushToast, tryBeginAction, endAction } = store.getState();
+  if (!sessionId) {
+    pushToast('No active session — cannot invoke agent', 'error');
+    return false;
+  }
+  const exclusive = action.concurrency !== 'parallel';
+  if (exclusive && !tryBeginAction(action)) {
+    pushToast(t?.('agentStillRunning') ?? 'Agent is still running', 'info');
+    return false;
+  }
+  try {
+    const request: AgentInvokeRequest = {
+      appId,
+      sessionId,
+      agentName: action.agent,
+      prompt: toText(interpolate(action.prompt, deps.evalCtx) ?? action.prompt),
+      allowedOperations: action.allowedOperations,
+      binding: action.binding,
+      outputSchema: action.outputSchema,
+      locale: replyLocale(action, deps),
+    };
+    const result = deps.backend
+      ? await (deps.backend.invokeAgent?.(request) ?? { ok: false, finalText: '', error: 'headless-agent-unsupported' })
+      : await runWindowTurn(action, request, deps);
+    if (!result) return false;
+    if (!result.ok) {
+      pushToast(...agentFailureToast(result, t));
+      return false;
+    }
+    const updates = result.bindingUpdates ?? {};
+    for (const target of Object.values(action.binding ?? {})) {
+      if (Object.hasOwn(updates, target)) applyWriteTarget(store, deps.local, target, updates[target]);
+    }
+    return true;
+  } finally {
+    if (exclusive) endAction(action);
+  }
+}
+
+function replyLocale({ locale }: AgentInvoke, { evalCtx }: StepDeps): string | undefined {
+  const wanted = interpolate(locale, evalCtx);
+  return [wanted, evalCtx.runtime?.locale].find(value => typeof value === 'string' && value !== '') as
+    | string
+    | undefined;
+}
+
+/** A turn that the page can be closed over. Answers nothing when the rest of the chain has passed to another page. */
+async function runWindowTurn(
+  action: AgentInvoke,
+  request: AgentInvokeRequest,
+  deps: StepDeps,
+): Promise<AgentInvocationResult | undefined> {
+  const { store, transport, signal } = deps;
+  const record = saveContinuation(action, deps);
+  const release = record && holdContinuation(record.id);
+  let settled = false;
+  try {
+    primeTurnNotification();
+    const result = await runAgentInvocation({ ...request, invokeId: record?.id, store, transport });
+    notifyTurnEnd(result, deps);
+    if (record && signal?.aborted) return undefined;
+    // After a lost stream the agent works on: the record waits for the page to be opened again.
+    settled = result.errorCode !== 'agent_stream_lost';
+    if (record && settled) clearPendingInvoke(store, record.id);
+    return result;
+  } finally {
+    release?.(settled);
+  }
+}
+
+/** Saves what is left to do after the turn. Once the page is gone nobody would save the record, so the chain keeps it. */
+function saveContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRecord | null {
+  const { store, chainTail, local, evalCtx, signal } = deps;
+  const bindsState = Object.values(action.binding ?? {}).some(target => target.startsWith(STATE_PREFIX));
+  if (signal?.aborted || (chainTail.length === 0 && !bindsState)) return null;
+  const record = buildPendingInvoke({
+    id: newActivityId(),
+    agentName: action.agent,
+    binding: action.binding,
+    tail: chainTail,
+    local,
+    thisCtx: evalCtx.this,
+    startedAt: Date.now(),
+  });
+  if (record) setPendingInvoke(store, record);
+  return record;
+}
+
+function notifyTurnEnd({ ok, error, errorCode }: AgentInvocationResult, { appId, t }: StepDeps): void {
+  if (error === 'agent_busy' || errorCode === 'agent_stream_lost') return;
+  notifyTurnDone({
+    tag: `kivo-agent-${appId}`,
+    ...(ok
+      ? {
+          title: t?.('turnNotify.doneTitle') ?? 'AI reply is ready',
+          body: t?.('turnNotify.doneBody') ?? 'Click to return and view the result',
+        }
+      : {
+          title: t?.('turnNotify.errorTitle') ?? "The AI run didn't finish",
+          body: t?.('turnNotify.errorBody') ?? 'Click to return for details',
+        }),
+  });
+}

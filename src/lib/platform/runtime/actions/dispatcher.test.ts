@@ -1,0 +1,193 @@
+import { expect, test, vi } from 'vitest';
+import type { Action, ActionList, OperationCall } from '#platform/dsl/primitives/actions.ts';
+import { scriptedTransport, streamOf } from '#test/fakes/scripted-transport.ts';
+import { createQueryManager } from '../queries/query-manager.ts';
+import { createRuntimeStore } from '../state/store.ts';
+import { type RunOperationRequest, type RuntimeTransport, TransportError } from '../transport/transport.ts';
+import type { ActionDeps } from './action-deps.ts';
+import { dispatch } from './dispatcher.ts';
+
+function session(runOperation: RuntimeTransport['runOperation'], more: Partial<RuntimeTransport> = {}) {
+  const store = createRuntimeStore({ state: { n: 1, user: { name: 'Ann' } } });
+  const transport = scriptedTransport({ runOperation, ...more });
+  const qm = createQueryManager(store, { appId: 'app', transport });
+  const invalidated = vi.spyOn(qm, 'invalidateAll').mockReturnValue();
+  const deps: ActionDeps = {
+    store,
+    qm,
+    appId: 'app',
+    sessionId: 'session',
+    transport,
+    evalCtx: { state: {}, collection: {}, __phase: 'render', this: { id: 7 } },
+  };
+  const run = (...actions: ActionList) => dispatch(actions, deps);
+  const toasts = () => store.getState().toasts.map(({ message, variant }) => `${variant}: ${message}`);
+  return { store, deps, run, toasts, invalidated };
+}
+
+const refused = (error: unknown) => () => Promise.reject(error);
+const toast = (message: string): Action => ({ type: 'ui.toast', message });
+
+test('each step sees what the steps before it wrote', async () => {
+  const seen: RunOperationRequest[] = [];
+  const { store, run, toasts } = session(async request => {
+    seen.push(request);
+    return { result: { total: 5 } };
+  });
+  await run(
+    { type: 'state.set', target: 'n', value: '{{ state.n + 1 }}' },
+    { type: 'assign', target: '$.user', value: '{{ state.user }}' },
+    { type: 'assign', target: 'user.name', value: 'Bob' },
+    { type: 'operation.call', operation: 'sum', params: { of: ['{{ state.n }}', '{{ this.id }}'] }, writeTo: '$sum' },
+    { type: 'state.set', target: 'state.total', value: '{{ $.sum.total }}' },
+    toast('{{ $.user.name }} has {{ $.sum.total }}'),
+    toast('{{ null }}'),
+  );
+  expect(seen).toEqual([
+    { appId: 'app', operation: 'sum', params: { of: [2, 7] }, sessionId: 'session', origin: 'user' },
+  ]);
+  expect(store.getState().state).toEqual({ n: 2, user: { name: 'Ann' }, state: { total: 5 } });
+  expect(toasts()).toEqual(['info: Bob has 5', 'info: ']);
+});
+
+test('the scope of a chain that goes into the state stays there as it was', async () => {
+  const { store, run } = session(refused('never'));
+  await run(
+    { type: 'assign', target: 'x', value: 1 },
+    { type: 'state.set', target: 'kept', value: '{{ $ }}' },
+    { type: 'assign', target: 'self', value: '{{ $ }}' },
+    { type: 'assign', target: 'x', value: 2 },
+    { type: 'state.set', target: 'n', value: '{{ $.self.x + $.x }}' },
+  );
+  expect(store.getState().state).toMatchObject({ kept: { x: 1 }, n: 3 });
+  expect(JSON.stringify(store.getState().state.kept)).toBe('{"x":1}');
+});
+
+test('an operation call shows while it runs and refreshes the data after it', async () => {
+  let finish: (reply: { result: unknown }) => void = () => {};
+  const { store, run, invalidated } = session(() => new Promise(resolve => (finish = resolve)));
+  const call = run({ type: 'operation.call', operation: 'add', writeTo: 'state.added' });
+  expect(store.getState().activities).toMatchObject([{ kind: 'operation', name: 'add', writeTo: 'state.added' }]);
+  expect(store.getState().sandboxWarmedAt).toBeNull();
+  // Data is fetched only once the result stands where the next step reads it.
+  invalidated.mockImplementation(() => expect(store.getState().state.added).toBe(1));
+  finish({ result: 1 });
+  await call;
+  expect(invalidated).toHaveBeenCalledOnce();
+  expect(store.getState().activities).toEqual([]);
+  expect(store.getState().sandboxWarmedAt).toBeTypeOf('number');
+});
+
+test('a deletion whose filter has no value deletes nothing', async () => {
+  const runOperation = vi.fn(async () => ({ result: {} }));
+  const { run, toasts } = session(runOperation);
+  const where = { _id: '{{ state.selected.id }}' };
+  await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where } });
+  expect(runOperation).not.toHaveBeenCalled();
+  expect(toasts()).toEqual([
+    'error: Operation error (400): platform.db.delete would reach rows it was not meant for: its filter has no value for _id',
+  ]);
+  await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where: {} } });
+  expect(runOperation).toHaveBeenCalledOnce();
+});
+
+const call = (more: Partial<OperationCall>): Action => ({ type: 'operation.call', operation: 'op', ...more });
+const refusal = new TransportError('Name it.', { status: 422, code: 'no_name' });
+
+test.each([
+  ['a refusal', refusal, {}, ['error: Operation error (422): Name it.'], undefined],
+  ['no answer', new Error('offline'), {}, ['error: Operation call failed: offline'], undefined],
+  ['silently', refusal, { onError: 'silent', writeTo: 'state.r' }, [], undefined],
+  [
+    'no place for the envelope',
+    refusal,
+    { onError: 'envelope' },
+    ['error: Operation error (422): Name it.'],
+    undefined,
+  ],
+  [
+    'an envelope',
+    refusal,
+    { onError: 'envelope', writeTo: 'state.r' },
+    [],
+    { ok: false, error: 'Name it.', status: 422, code: 'no_name' },
+  ],
+  [
+    'an envelope without a status',
+    'offline',
+    { onError: 'envelope', writeTo: 'state.r' },
+    [],
+    { ok: false, error: 'offline' },
+  ],
+] as const)('a failed call ends the chain: %s', async (_, error, more, toasts, written) => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { store, run, toasts: shown, invalidated } = session(refused(error));
+  await run({ type: 'state.set', target: 'before', value: true }, call(more), toast('never'));
+  expect(shown()).toEqual(toasts);
+  expect(store.getState().state).toMatchObject({ before: true });
+  expect(store.getState().state.r).toEqual(written);
+  expect(store.getState().activities).toEqual([]);
+  expect(invalidated).not.toHaveBeenCalled();
+  expect(warn.mock.calls).toEqual(
+    'onError' in more && more.onError === 'silent' ? [['[operation.call op] failed silently:', 'Name it.']] : [],
+  );
+  warn.mockRestore();
+});
+
+test.each([
+  ['state.r', { result: [1] }],
+  ['r', undefined],
+  ['view.r', undefined],
+])('an envelope written to %s', async (writeTo, expected) => {
+  const { store, run } = session(async () => ({ result: [1] }));
+  await run(call({ onError: 'envelope', writeTo }));
+  expect(store.getState().state.r).toEqual(expected && { ok: true, ...expected });
+});
+
+test('generated text grows in the state and ends trimmed', async () => {
+  const written: unknown[] = [];
+  const frames = [' Hel', 'lo '].map(text => ({ t: 'delta' as const, text }));
+  const { store, run } = session(refused('not streamed'), { streamAi: () => streamOf(...frames) });
+  store.subscribe(({ state }, before) => state !== before.state && written.push(state.text));
+  await run(call({ operation: 'platform.ai.generate', streamTo: 'state.text', writeTo: 'state.result' }));
+  expect(written).toEqual([' Hel', ' Hello ', ' Hello ', 'Hello']);
+  expect(store.getState().state.result).toEqual({ text: 'Hello' });
+});
+
+test('other operations give their text at once', async () => {
+  const { store, run } = session(async () => ({ result: { text: 'T' } }));
+  await run(call({ streamTo: 'state.text' }));
+  expect(store.getState().state.text).toBe('T');
+});
+
+test.each([
+  [undefined, 'info: This action needs a newer version of the app runtime (ui.confetti).'],
+  [(key: string) => `[${key}]`, 'info: [unsupportedAction]'],
+])('a step of a newer host ends the chain', async (t, text) => {
+  const { deps, toasts } = session(refused('never'));
+  await dispatch([{ type: '__unsupported', originalType: 'ui.confetti' }, toast('never')], { ...deps, t });
+  await dispatch([{ type: 'constructor' } as unknown as Action, toast('never')], deps);
+  await dispatch(undefined, deps);
+  expect(toasts()).toEqual([text]);
+});
+
+test('a failure inside a step reaches the caller', async () => {
+  const { deps, toasts } = session(refused('never'));
+  const navigate = () => {
+    throw new Error('no window');
+  };
+  await expect(dispatch([{ type: 'navigate', to: 'x' }, toast('never')], { ...deps, navigate })).rejects.toThrow(
+    'no window',
+  );
+  expect(toasts()).toEqual([]);
+});
+
+test('a renamed session is announced to the page around the app', async () => {
+  const page = new EventTarget();
+  vi.stubGlobal('window', page);
+  const renamed: unknown[] = [];
+  page.addEventListener('kivo:session-renamed', event => renamed.push((event as CustomEvent).detail));
+  await session(async () => ({ result: null, sessionRenamed: 'Trip' })).run(call({}));
+  vi.unstubAllGlobals();
+  expect(renamed).toEqual([{ sessionId: 'session', name: 'Trip', animate: true }]);
+});

@@ -1,0 +1,75 @@
+import { isPlainRecord, ownField } from '#base/records.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { interpolate, resolveValueDeep } from '#platform/dsl/expression/templates.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import type { Action, ActionList } from '#platform/dsl/primitives/actions.ts';
+import { setPathMutable } from '../state/paths.ts';
+import { type ChainScope, localPathFromTarget } from '../state/write-target.ts';
+import type { ActionDeps, StepDeps } from './action-deps.ts';
+import { runAgentInvoke } from './agent-invoke.ts';
+import { runOperationCall } from './operation-call.ts';
+
+/**
+ * Runs the actions of a chain one after another until one of them ends it. Every step reads the session state afresh, so
+ * it sees what the steps before it wrote.
+ */
+export async function dispatch(actions: ActionList | null | undefined, deps: ActionDeps): Promise<void> {
+  if (!actions?.length) return;
+  const local: ChainScope = isPlainRecord(deps.evalCtx.$) ? { ...deps.evalCtx.$ } : {};
+  for (const [index, action] of actions.entries()) {
+    const evalCtx = refreshedEvalCtx(deps, local);
+    const goesOn = await runOne(action, { ...deps, evalCtx, local, chainTail: actions.slice(index + 1) });
+    if (!goesOn) return;
+  }
+}
+
+export function refreshedEvalCtx({ evalCtx, store }: ActionDeps, local: ChainScope): EvalContext {
+  // A copy, since `{{ $ }}` may go into the state, which later steps must not change behind the store's back.
+  return { ...evalCtx, state: store.getState().state, $: { ...local }, __phase: 'dispatch' };
+}
+
+/** Runs one action. True lets the chain go on. */
+export async function runOne(action: Action, deps: StepDeps): Promise<boolean> {
+  // A chain saved by a newer version may hold kinds that this one doesn't know.
+  const run = ownField(STEPS, action.type) as Step<Action> | undefined;
+  return run ? run(action, deps) : false;
+}
+
+type Step<A extends Action> = (action: A, deps: StepDeps) => boolean | Promise<boolean>;
+
+const STEPS: { readonly [Type in Action['type']]: Step<Extract<Action, { type: Type }>> } = {
+  'state.set'({ target, value }, { store, evalCtx }) {
+    store.getState().setState(target, resolveValueDeep(value, evalCtx));
+    return true;
+  },
+
+  assign({ target, value }, { local, evalCtx }) {
+    setPathMutable(local, localPathFromTarget(target) ?? target, resolveValueDeep(value, evalCtx));
+    return true;
+  },
+
+  'ui.toast'({ message, variant }, { store, evalCtx }) {
+    store.getState().pushToast(toDisplayText(interpolate(message, evalCtx)), variant);
+    return true;
+  },
+
+  navigate({ to }, { navigate }) {
+    navigate?.(to);
+    return true;
+  },
+
+  'operation.call': runOperationCall,
+
+  'agent.invoke': runAgentInvoke,
+
+  'query.refresh'({ query }, { qm }) {
+    qm.refreshQueries(query);
+    return true;
+  },
+
+  __unsupported({ originalType }, { store, t }) {
+    const text = t?.('unsupportedAction') ?? `This action needs a newer version of the app runtime (${originalType}).`;
+    store.getState().pushToast(text, 'info');
+    return false;
+  },
+};

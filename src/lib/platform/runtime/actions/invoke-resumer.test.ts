@@ -1,0 +1,348 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ActionList, AgentInvoke } from '#platform/dsl/primitives/actions.ts';
+import { FedStream, numbered, scriptedTransport } from '#test/fakes/scripted-transport.ts';
+import { createQueryManager } from '../queries/query-manager.ts';
+import { createRuntimeStore } from '../state/store.ts';
+import type {
+  AgentInvokeRequest,
+  AgentStreamEvent,
+  AgentStreamItem,
+  InvokeOutcome,
+  SessionState,
+} from '../transport/transport.ts';
+import type { PageActionDeps } from './action-deps.ts';
+import { dispatch } from './dispatcher.ts';
+import { resumePendingInvokes } from './invoke-resumer.ts';
+import { findInvokeOutcome, type PendingInvokeRecord, readPendingInvokes } from './pending-invoke.ts';
+
+const START = Date.UTC(2026, 0, 1);
+beforeEach(() => void vi.useFakeTimers({ now: START }));
+afterEach(() => void vi.useRealTimers());
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const minutes = 60_000;
+
+/** The service: it works on turns whether or not a page follows them, and remembers how they ended. */
+function service() {
+  const turns: { request: AgentInvokeRequest; signal: AbortSignal | undefined; stream: FedStream<AgentStreamItem> }[] =
+    [];
+  const outcomes: InvokeOutcome[] = [];
+  const calls: unknown[] = [];
+  const polls: number[] = [];
+  let answerPolls: Promise<unknown> = Promise.resolve();
+  const transport = scriptedTransport({
+    invokeAgent(request, options) {
+      const stream = new FedStream<AgentStreamItem>();
+      turns.push({ request, signal: options?.signal, stream });
+      return stream;
+    },
+    async fetchInvokeOutcomes() {
+      polls.push(Date.now() - START);
+      await answerPolls;
+      return [...outcomes];
+    },
+    async runOperation({ operation, params }) {
+      if (operation !== 'platform.db.query') calls.push(params);
+      return { result: null };
+    },
+  });
+  const record = (output: unknown, more: Partial<InvokeOutcome> = {}) => {
+    const { request } = turns.at(-1) ?? {};
+    outcomes.push({ invokeId: request?.invokeId ?? null, status: 'ok', output, at: Date.now(), ...more });
+  };
+  return {
+    transport,
+    turns,
+    outcomes,
+    calls,
+    polls,
+    record,
+    holdPolls: (until: Promise<unknown>) => (answerPolls = until),
+    /** The turn ends with this output, for whoever follows it and for later. */
+    async finish(summary: string) {
+      record({ summary });
+      const updates = Object.fromEntries(
+        Object.values(turns.at(-1)?.request.binding ?? {}).map(target => [target, summary]),
+      );
+      turns.at(-1)?.stream.push(...numbered([{ type: 'binding', updates }, { type: 'done' }]));
+      turns.at(-1)?.stream.end();
+      await pass();
+    },
+  };
+}
+
+/** Opens the session's page over what the last one saved. */
+function openPage(transport: PageActionDeps['transport'], saved: SessionState = {}, onMount: ActionList = []) {
+  const store = createRuntimeStore({ state: saved });
+  const life = new AbortController();
+  const deps: PageActionDeps & { sessionId: string } = {
+    store,
+    qm: createQueryManager(store, { appId: 'app', transport }),
+    appId: 'app',
+    sessionId: 'session',
+    transport,
+    t: key => `[${key}]`,
+    signal: life.signal,
+  };
+  const currentContext = () => ({ state: store.getState().state, collection: {}, __phase: 'render' as const });
+  const run = (actions: ActionList, self?: object) =>
+    dispatch(actions, { ...deps, evalCtx: { ...currentContext(), this: self } });
+  void run(onMount);
+  void resumePendingInvokes({ ...deps, currentContext, activities: [] });
+  return {
+    store,
+    run,
+    state: () => store.getState().state,
+    toasts: () => store.getState().toasts.map(({ message, variant }) => `${variant}: ${message}`),
+    /** Takes the page down. Answers what was saved of the session. */
+    leave(): SessionState {
+      life.abort();
+      return JSON.parse(JSON.stringify(store.getState().state));
+    },
+  };
+}
+
+const ask = (more: Partial<AgentInvoke> = {}): AgentInvoke => ({
+  type: 'agent.invoke',
+  agent: 'main',
+  prompt: 'Sum up',
+  outputSchema: {},
+  binding: { summary: 'state.summary' },
+  ...more,
+});
+const tell: ActionList = [
+  { type: 'assign', target: 'text', value: '{{ state.summary }} for {{ this.name }}' },
+  { type: 'operation.call', operation: 'tell', params: { text: '{{ $.text }}' } },
+];
+const told = [{ text: 'Short for Ann' }];
+const ann = { name: 'Ann' };
+
+test('a chain waits for its agent and goes on in its own page', async () => {
+  const { transport, turns, calls, finish } = service();
+  const page = openPage(transport);
+  void page.run([ask(), ...tell], ann);
+  await pass();
+  const [record] = readPendingInvokes(page.state());
+  expect(record).toMatchObject({ agentName: 'main', tail: tell, thisCtx: ann, startedAt: START });
+  expect(turns[0]?.request).toMatchObject({ prompt: 'Sum up', invokeId: record?.id });
+  await finish('Short');
+  expect(calls).toEqual(told);
+  expect(readPendingInvokes(page.leave())).toEqual([]);
+});
+
+test('left and opened again while the agent works: only the new page runs the rest', async () => {
+  const { transport, turns, calls, polls, finish } = service();
+  const first = openPage(transport);
+  const chain = first.run([ask(), ...tell], ann);
+  await pass(1000);
+  const second = openPage(transport, first.leave());
+  // The old page goes on answering the agent's calls, and the new one waits for it, for as long as it takes.
+  await pass(6 * minutes);
+  expect([turns[0]?.signal, polls]).toEqual([undefined, []]);
+  const left = first.state();
+  await finish('Short');
+  await chain;
+  expect(first.state()).toBe(left);
+  expect(second.state().summary).toBe('Short');
+  expect(calls).toEqual(told);
+  expect(readPendingInvokes(second.leave())).toEqual([]);
+});
+
+test('the agent ends while nobody looks: the next page runs the rest', async () => {
+  const { transport, calls, finish } = service();
+  const first = openPage(transport);
+  void first.run([ask(), ...tell], ann);
+  await pass();
+  const saved = first.leave();
+  await finish('Short');
+  expect(calls).toEqual([]);
+  await pass(10 * minutes);
+  const second = openPage(transport, saved);
+  await pass();
+  expect([second.state().summary, calls]).toEqual(['Short', told]);
+});
+
+test('opened over a state that was saved before the chain went on: nothing runs twice', async () => {
+  const { transport, calls, finish } = service();
+  const first = openPage(transport);
+  void first.run([ask(), ...tell], ann);
+  await pass();
+  const early = JSON.parse(JSON.stringify(first.state()));
+  await finish('Short');
+  first.leave();
+  const second = openPage(transport, early);
+  await pass(minutes);
+  expect(calls).toEqual(told);
+  expect(readPendingInvokes(second.leave())).toEqual([]);
+});
+
+test('a chain that starts with its page is not resumed by that page', async () => {
+  const { transport, calls, polls, finish } = service();
+  openPage(transport, {}, [ask(), ...tell]);
+  await pass(minutes);
+  await finish('Short');
+  await pass(minutes);
+  expect([calls, polls]).toEqual([[{ text: 'Short for ' }], []]);
+});
+
+test('left while it asks for the outcome: the record stays for the next page', async () => {
+  const { transport, calls, holdPolls, finish } = service();
+  const first = openPage(transport);
+  void first.run([ask(), ...tell], ann);
+  await pass();
+  const saved = first.leave();
+  await finish('Short');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  holdPolls(promise);
+  const second = openPage(transport, saved);
+  await pass();
+  const savedAgain = second.leave();
+  resolve();
+  await pass();
+  expect([second.state().summary, calls]).toEqual([undefined, []]);
+  openPage(transport, savedAgain);
+  await pass();
+  expect(calls).toEqual(told);
+});
+
+test('a step that begins after its page is gone keeps the rest to itself', async () => {
+  const { transport, turns, calls, finish } = service();
+  const page = openPage(transport);
+  page.leave();
+  void page.run([ask(), ...tell], ann);
+  await pass();
+  expect(turns[0]?.request.invokeId).toBeUndefined();
+  expect(readPendingInvokes(page.state())).toEqual([]);
+  await finish('Short');
+  expect(calls).toEqual(told);
+});
+
+test('the output of a last step is bound by the next page, and kept only for the state', async () => {
+  const { transport, turns, finish } = service();
+  const first = openPage(transport);
+  void first.run([ask()]);
+  await pass();
+  const saved = first.leave();
+  await finish('Short');
+  const second = openPage(transport, saved);
+  await pass();
+  expect(second.state().summary).toBe('Short');
+  void second.run([ask({ binding: { summary: '$.x' } })]);
+  await pass();
+  expect(turns[1]?.request.invokeId).toBeUndefined();
+});
+
+test('after a lost stream the page says so and the record waits', async () => {
+  const { transport, turns, calls, record } = service();
+  const first = openPage(transport);
+  void first.run([ask(), ...tell], ann);
+  await pass();
+  turns[0]?.stream.end();
+  await pass();
+  expect(first.toasts()).toEqual(['error: [agentStreamLost]']);
+  record({ summary: 'Short' });
+  openPage(transport, first.leave());
+  await pass();
+  expect(calls).toEqual(told);
+});
+
+const waiting = (more: Partial<PendingInvokeRecord> = {}): SessionState => {
+  const record = { id: 'r1', agentName: 'main', tail: tell, local: {}, startedAt: START, ...more };
+  return { __pendingInvokes: { [record.id]: record } };
+};
+
+test('the outcome is asked for less and less often, until there is one', async () => {
+  const { transport, polls, calls, record } = service();
+  openPage(transport, waiting({ id: 'slow', binding: { summary: 'state.summary' }, thisCtx: ann }));
+  await pass(40_000);
+  record({ summary: 'Short' }, { invokeId: 'slow' });
+  await pass(60_000);
+  expect(polls).toEqual([0, 2000, 6000, 14_000, 30_000, 60_000]);
+  expect(calls).toEqual(told);
+});
+
+test.each([
+  ['a day later', 25 * 60 * minutes, true, 0, [], false],
+  ['too late', 10 * minutes, true, 1, ['error: [agentError]'], false],
+  ['too late, without an answer', 10 * minutes, false, 1, [], true],
+])('a record without an outcome, opened %s', async (_, age, online, polled, toasts, kept) => {
+  const { transport, polls, holdPolls } = service();
+  if (!online) holdPolls(Promise.reject(new Error('offline')));
+  const page = openPage(transport, waiting({ startedAt: START - age }));
+  await pass(minutes);
+  expect([polls.length, page.toasts()]).toEqual([polled, toasts]);
+  expect(readPendingInvokes(page.state()).length === 1).toBe(kept);
+});
+
+test.each([
+  ['agent_request_budget', 'agentRequestBudget'],
+  ['agent_stream_lost', 'agentError'],
+  [undefined, 'agentError'],
+])('a turn that failed with %s drops the rest and says why', async (errorCode, text) => {
+  const { transport, calls, record } = service();
+  const id = `failed with ${errorCode}`;
+  record(undefined, { invokeId: id, status: 'error', errorCode });
+  const page = openPage(transport, waiting({ id }));
+  await pass();
+  expect([page.toasts(), calls]).toEqual([[`error: [${text}]`], []]);
+  expect(readPendingInvokes(page.state())).toEqual([]);
+});
+
+test('an outcome without a name answers only the one record that it can belong to', () => {
+  const [record] = readPendingInvokes(waiting({ startedAt: 10 })) as [PendingInvokeRecord];
+  const nameless = { status: 'ok', output: {}, at: 20 } as const;
+  const outcomes: InvokeOutcome[] = [
+    { ...nameless, at: 9 },
+    { ...nameless, at: 50, agentName: 'other' },
+    { ...nameless, at: 60, invokeId: 'r2' },
+    { ...nameless, at: 70, output: undefined },
+    { ...nameless, at: 11 },
+    nameless,
+  ];
+  expect(findInvokeOutcome(record, outcomes, 1)).toBe(nameless);
+  expect(findInvokeOutcome(record, outcomes, 2)).toBeNull();
+  const named = { invokeId: 'r1', status: 'error', at: 1 } as const;
+  expect(findInvokeOutcome(record, [...outcomes, named], 2)).toBe(named);
+});
+
+test('an action whose agent still runs is refused, unless it may run in parallel', async () => {
+  const { transport, turns } = service();
+  const page = openPage(transport);
+  const [one, many] = [ask(), ask({ concurrency: 'parallel' })];
+  for (const action of [one, one, many, many]) void page.run([action]);
+  await pass();
+  expect(turns).toHaveLength(3);
+  expect(page.toasts()).toEqual(['info: [agentStillRunning]']);
+  turns[0]?.stream.push(...numbered([{ type: 'done' }])).end();
+  await pass();
+  void page.run([one]);
+  await pass();
+  expect(turns).toHaveLength(4);
+});
+
+test.each([
+  [
+    { code: 'agent_max_turns' },
+    "error: The assistant couldn't finish this step. Please try again or simplify your request.",
+  ],
+  [{ code: 'other' }, 'error: Agent error: broke'],
+  [{ message: 'agent_busy' }, 'info: Agent is still running'],
+])('without a translator a failed turn is told in English: %j', async (error, text) => {
+  const { transport, turns } = service();
+  const page = openPage(transport);
+  const { store } = page;
+  const evalCtx = { state: {}, collection: {}, runtime: { locale: 'ja', timezone: null, viewer: null } };
+  const qm = createQueryManager(store, { appId: 'app', transport });
+  void dispatch([ask({ prompt: '{{ null }}', locale: '{{ "" }}' })], {
+    store,
+    qm,
+    appId: 'app',
+    sessionId: 's',
+    transport,
+    evalCtx,
+  });
+  await pass();
+  expect(turns[0]?.request).toMatchObject({ prompt: '{{ null }}', locale: 'ja' });
+  turns[0]?.stream.push(...numbered([{ type: 'error', message: 'broke', ...error } as AgentStreamEvent])).end();
+  await pass();
+  expect(page.toasts()).toEqual([text]);
+});

@@ -1,0 +1,97 @@
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import type { Activity } from '../state/store.ts';
+import { applyWriteTarget } from '../state/write-target.ts';
+import { sleep } from '../transport/reconnect.ts';
+import type { InvokeOutcome } from '../transport/transport.ts';
+import { outcomeErrorKey } from '../turns/agent-failure.ts';
+import { reattachAgentTurn } from '../turns/agent-turn.ts';
+import type { PageActionDeps } from './action-deps.ts';
+import { continuationSettled, holdContinuation } from './continuations.ts';
+import { dispatch } from './dispatcher.ts';
+import {
+  bindingOutputToTargets,
+  clearPendingInvoke,
+  findInvokeOutcome,
+  isPendingInvokeExpired,
+  type PendingInvokeRecord,
+  readPendingInvokes,
+} from './pending-invoke.ts';
+
+export const OUTCOME_WAIT_DEADLINE_MS = 5 * 60 * 1000;
+export const outcomePollDelayMs = (attempt: number): number => Math.min(2000 * 2 ** attempt, 30_000);
+
+/** Whatever is not resumed when the page's signal is aborted stays for the next page. */
+export interface ResumerOptions extends PageActionDeps {
+  sessionId: string;
+  /** The page's render-phase context at the time of the call. */
+  currentContext: () => EvalContext;
+  /** The turns that were running when the page was opened. */
+  activities: readonly Activity[];
+}
+
+/** Finishes the action chains that waited on an agent when the session was last closed. */
+export async function resumePendingInvokes(options: ResumerOptions): Promise<void> {
+  const { store, transport, appId, sessionId, signal, activities } = options;
+  const turns = new Map<string, Promise<unknown>>();
+  for (const activity of activities) {
+    if (activity.kind !== 'agent') continue;
+    const turn = reattachAgentTurn({ ...activity, appId, sessionId, store, transport, signal });
+    turns.set(activity.agentName, turn);
+  }
+  const records = readPendingInvokes(store.getState().state);
+  await Promise.all(
+    records.map(async record => {
+      if (isPendingInvokeExpired(record, Date.now())) {
+        clearPendingInvoke(store, record.id);
+        return;
+      }
+      await turns.get(record.agentName);
+      const settled = await continuationSettled(record.id);
+      if (signal.aborted) return;
+      if (settled) clearPendingInvoke(store, record.id);
+      else await awaitOutcome(record, records.length, options);
+    }),
+  );
+}
+
+/** Asks for the turn's outcome until there is one, or until the turn must have failed. */
+async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, options: ResumerOptions): Promise<void> {
+  const { store, transport, sessionId, signal, t } = options;
+  for (let attempt = 0; !signal.aborted; attempt++) {
+    const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
+    // The page may have gone meanwhile: the record then belongs to the next one.
+    if (signal.aborted) return;
+    const outcome = findInvokeOutcome(record, outcomes ?? [], pendingCount);
+    if (outcome) {
+      resumeChain(record, outcome, options);
+      return;
+    }
+    if (Date.now() - record.startedAt > OUTCOME_WAIT_DEADLINE_MS) {
+      // Without an answer nothing is known of the turn: the record waits for the session to be opened again.
+      if (!outcomes) return;
+      clearPendingInvoke(store, record.id);
+      store.getState().pushToast(t('agentError'), 'error');
+      return;
+    }
+    await sleep(outcomePollDelayMs(attempt), signal);
+  }
+}
+
+function resumeChain(record: PendingInvokeRecord, outcome: InvokeOutcome, options: ResumerOptions): void {
+  const { currentContext, activities: _, ...deps } = options;
+  const { store, t } = deps;
+  holdContinuation(record.id)(true);
+  clearPendingInvoke(store, record.id);
+  if (outcome.status === 'error') {
+    store.getState().pushToast(t(outcomeErrorKey(outcome.errorCode)), 'error');
+    return;
+  }
+  const scope = { ...record.local };
+  for (const [target, value] of Object.entries(bindingOutputToTargets(record.binding, outcome.output))) {
+    applyWriteTarget(store, scope, target, value);
+  }
+  const evalCtx = { ...currentContext(), $: scope, ...(record.thisCtx !== undefined && { this: record.thisCtx }) };
+  dispatch(record.tail, { ...deps, evalCtx, origin: 'user' }).catch(error =>
+    console.error('[kivo] resumed actions failed:', error),
+  );
+}

@@ -1,0 +1,37 @@
+import { PAGE_STATE_KEY } from '#platform/dsl/access/page-access.ts';
+import type { RuntimeStore } from '../state/store.ts';
+import { parseAssetRef, withDownloadName } from '../transport/asset-ref.ts';
+import type { AssetUrlRequest, RuntimeTransport } from '../transport/transport.ts';
+
+export type Navigate = (to: string) => void;
+
+export interface NavigatorOptions {
+  /** The keys of the app's pages. */
+  pages: readonly string[];
+  storeApi: RuntimeStore;
+  transport: RuntimeTransport;
+  appId: string;
+  assetVersionId?: string | undefined;
+  cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
+  /** Takes every target that leads out of the app. */
+  hostNavigate?: Navigate | undefined;
+}
+
+/** Follows `navigate` actions: to a page of the app, to a download of one of its assets, or out of the app. */
+export function createNavigator(options: NavigatorOptions): Navigate {
+  const { pages, storeApi, transport, appId, assetVersionId, cdnAssetUrls, hostNavigate } = options;
+  return to => {
+    const asset = parseAssetRef(to);
+    if (pages.includes(to)) {
+      storeApi.getState().setState(PAGE_STATE_KEY, to);
+    } else if (asset) {
+      const url = transport.assetUrl({ appId, name: asset.name, versionId: assetVersionId, cdnAssetUrls });
+      location.assign(withDownloadName(url, asset.downloadAs));
+    } else if (hostNavigate) {
+      hostNavigate(to);
+    } else if (/^(\/|https?:)/i.test(to)) {
+      // Any other address, "javascript:" above all, would let an app run script in this page.
+      location.assign(to);
+    }
+  };
+}

@@ -1,0 +1,76 @@
+import { newActivityId } from '#base/ids.ts';
+import { fieldAt } from '#base/records.ts';
+import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
+import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
+import type { OperationCall } from '#platform/dsl/primitives/actions.ts';
+import { applyWriteTarget } from '../state/write-target.ts';
+import { browserRuntimeTransport } from '../transport/browser-transport.ts';
+import { type Failure, failureOf } from '../transport/failure.ts';
+import { notifySessionRenamed } from '../transport/session-renamed.ts';
+import { type RunOperationReply, TransportError } from '../transport/transport.ts';
+import { streamAiGenerate } from '../turns/ai-text.ts';
+import type { StepDeps } from './action-deps.ts';
+
+/** The "operation.call" step. A failure is reported as the action asks and ends the chain. */
+export async function runOperationCall(action: OperationCall, deps: StepDeps): Promise<boolean> {
+  const { store, local, sessionId } = deps;
+  const { operation, writeTo, streamTo } = action;
+  const { startActivity, endActivity, markSandboxWarm } = store.getState();
+  const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
+  const id = newActivityId();
+  startActivity({ id, kind: 'operation', name: operation, writeTo, startedAt: Date.now() });
+  try {
+    const reply = await callOperation(action, params, deps).catch(error =>
+      reportFailure(action, deps, failureOf(error)),
+    );
+    if (!reply) return false;
+    const { result, sessionRenamed } = reply;
+    if (sessionRenamed && sessionId) notifySessionRenamed(sessionId, sessionRenamed, true);
+    if (writeTo) {
+      applyWriteTarget(store, local, writeTo, action.onError === 'envelope' ? { ok: true, result } : result);
+    }
+    const text = fieldAt(result, 'text');
+    if (streamTo && typeof text === 'string') applyWriteTarget(store, local, streamTo, text);
+    deps.qm.invalidateAll();
+    return true;
+  } finally {
+    endActivity(id);
+    markSandboxWarm(Date.now());
+  }
+}
+
+async function callOperation(
+  { operation, streamTo }: OperationCall,
+  params: Record<string, unknown>,
+  deps: StepDeps,
+): Promise<RunOperationReply> {
+  const { store, local, appId, sessionId, origin = 'user', transport = browserRuntimeTransport, backend } = deps;
+  const request = { appId, operation, params, sessionId, origin };
+  if (backend) return backend.runOperation(request);
+  assertFilterKept(operation, params);
+  if (!streamTo || operation !== 'platform.ai.generate') return transport.runOperation(request);
+  const onText = (text: string) => applyWriteTarget(store, local, streamTo, text);
+  const reply = await streamAiGenerate({ transport, appId, sessionId, params, onText });
+  if (!reply.ok) throw new TransportError(reply.error, reply);
+  return { result: { text: reply.text } };
+}
+
+export function assertFilterKept(operation: string, params: Record<string, unknown>): void {
+  const refusal = refuseLostFilter(operation, params);
+  if (refusal) throw new TransportError(refusal, { status: 400, code: 'invalid_params' });
+}
+
+function reportFailure(
+  { operation, onError, writeTo }: OperationCall,
+  { store, local }: StepDeps,
+  { message, ...known }: Failure,
+): void {
+  if (onError === 'envelope' && writeTo) {
+    applyWriteTarget(store, local, writeTo, { ok: false, error: message, ...known });
+  } else if (onError === 'silent') {
+    console.warn(`[operation.call ${operation}] failed silently:`, message);
+  } else {
+    const what = known.status === undefined ? 'Operation call failed' : `Operation error (${known.status})`;
+    store.getState().pushToast(`${what}: ${message}`, 'error');
+  }
+}

@@ -1,0 +1,95 @@
+import { fieldAt, isPlainRecord } from '#base/records.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import type { RuntimeStore } from '../state/store.ts';
+import type { InvokeOutcome, SessionState } from '../transport/transport.ts';
+
+/** The rest of an action chain that waits on an agent's turn, kept in the session state so that it survives the window. */
+export interface PendingInvokeRecord {
+  /** Goes with the turn, so that its outcome can name the record. */
+  readonly id: string;
+  readonly agentName: string;
+  /** Output field to write target. */
+  readonly binding?: Readonly<Record<string, string>> | undefined;
+  readonly tail: ActionList;
+  /** The chain's scope when the turn started. */
+  readonly local: Readonly<Record<string, unknown>>;
+  readonly thisCtx?: unknown;
+  readonly startedAt: number;
+}
+
+/** The session-state key that holds the records by id. */
+export const PENDING_INVOKES_STATE_KEY = '__pendingInvokes';
+export const MAX_CONTINUATION_JSON_BYTES = 200_000;
+export const PENDING_INVOKE_TTL_MS = 24 * 60 * 60 * 1000;
+
+/** The record as it will be read back from the saved state, or null when it can't be saved. */
+export function buildPendingInvoke(fields: PendingInvokeRecord): PendingInvokeRecord | null {
+  const { id, agentName, binding, tail, local, thisCtx, startedAt } = fields;
+  const target = typeof thisCtx === 'object' && thisCtx !== null ? thisCtx : undefined;
+  try {
+    const json = JSON.stringify({ id, agentName, binding, tail, local, thisCtx: target, startedAt });
+    return json.length > MAX_CONTINUATION_JSON_BYTES ? null : JSON.parse(json);
+  } catch {
+    return null;
+  }
+}
+
+export function setPendingInvoke(store: RuntimeStore, record: PendingInvokeRecord): void {
+  store.getState().setState(`${PENDING_INVOKES_STATE_KEY}.${record.id}`, record);
+}
+
+export function clearPendingInvoke(store: RuntimeStore, id: string): void {
+  store.getState().setState(`${PENDING_INVOKES_STATE_KEY}.${id}`, undefined);
+}
+
+export function readPendingInvokes(state: SessionState): PendingInvokeRecord[] {
+  const records = fieldAt(state, PENDING_INVOKES_STATE_KEY);
+  return isPlainRecord(records) ? Object.values(records).filter(isPendingInvoke) : [];
+}
+
+function isPendingInvoke(value: unknown): value is PendingInvokeRecord {
+  if (!isPlainRecord(value)) return false;
+  const { id, agentName, tail, local, startedAt } = value;
+  return (
+    typeof id === 'string' &&
+    typeof agentName === 'string' &&
+    Array.isArray(tail) &&
+    isPlainRecord(local) &&
+    typeof startedAt === 'number'
+  );
+}
+
+export function isPendingInvokeExpired({ startedAt }: PendingInvokeRecord, now: number): boolean {
+  return now - startedAt > PENDING_INVOKE_TTL_MS;
+}
+
+/**
+ * The outcome that names the record. Services that don't keep the name may still answer the only record pending: with
+ * the latest nameless outcome that can be its own.
+ */
+export function findInvokeOutcome(
+  record: PendingInvokeRecord,
+  outcomes: readonly InvokeOutcome[],
+  pendingCount: number,
+): InvokeOutcome | null {
+  const named = outcomes.find(outcome => outcome.invokeId === record.id);
+  if (named || pendingCount !== 1) return named ?? null;
+  const possible = outcomes.filter(
+    ({ invokeId, agentName, at, status, output }) =>
+      invokeId == null &&
+      at >= record.startedAt &&
+      (agentName == null || agentName === record.agentName) &&
+      (status === 'error' || output !== undefined),
+  );
+  return possible.reduce<InvokeOutcome | null>((last, each) => (last && last.at >= each.at ? last : each), null);
+}
+
+/** Write target to value, for every bound field that the output has. */
+export function bindingOutputToTargets(
+  binding: Readonly<Record<string, string>> | undefined,
+  output: unknown,
+): Record<string, unknown> {
+  if (!isPlainRecord(output)) return {};
+  const bound = Object.entries(binding ?? {}).filter(([field]) => Object.hasOwn(output, field));
+  return Object.fromEntries(bound.map(([field, target]) => [target, output[field]]));
+}

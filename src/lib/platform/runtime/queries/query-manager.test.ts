@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { QuerySpec } from '#platform/dsl/document/data.ts';
+import { createRuntimeStore } from '../state/store.ts';
+import { createQueryManager, stableParamsKey } from './query-manager.ts';
+
+type Params = Record<string, unknown>;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A session whose fetches a test answers one by one, in any order. */
+function session(querySpecs: Record<string, QuerySpec> = {}) {
+  const fetches: { what: string; params?: Params; answer: (value: unknown) => void; fail: (error: Error) => void }[] =
+    [];
+  const fetch = (what: string, params?: Params) =>
+    new Promise<unknown>((answer, fail) => void fetches.push({ what, ...(params && { params }), answer, fail }));
+  const store = createRuntimeStore();
+  const qm = createQueryManager(store, {
+    appId: 'app',
+    querySpecs,
+    fetcher: name => fetch(name) as Promise<unknown[]>,
+    opFetcher: fetch,
+  });
+  const read = (name: string, params: Params = {}) =>
+    qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => params }).query.read(name);
+  const state = (name: string) =>
+    qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => ({}) }).queryState.read(name);
+  const rows = (name: string) =>
+    qm
+      .buildCollectionAccessor({ collectionNames: new Set(['todos']), queryData: store.getState().queryData })
+      .read(name);
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  return { fetches, store, qm, read, state, rows, settle };
+}
+
+const warnings = () => vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+test('rows are fetched once, when first read', async () => {
+  const { fetches, rows, settle } = session();
+  expect([rows('todos'), rows('todos'), rows('constructor')]).toEqual([[], [], []]);
+  expect(fetches.map(({ what }) => what)).toEqual(['todos']);
+  fetches[0]?.answer(['a']);
+  await settle();
+  expect(rows('todos')).toEqual(['a']);
+  expect(fetches).toHaveLength(1);
+});
+
+test('rows written during a load are fetched after it, by one more load', async () => {
+  const { fetches, qm, rows, settle } = session();
+  rows('todos');
+  qm.invalidateAll();
+  qm.invalidateAll();
+  expect(fetches).toHaveLength(1);
+  fetches[0]?.answer(['old']);
+  await settle();
+  expect(fetches).toHaveLength(2);
+  fetches[1]?.answer(['old', 'new']);
+  await settle();
+  expect(rows('todos')).toEqual(['old', 'new']);
+  expect(fetches).toHaveLength(2);
+});
+
+test('a failed load leaves the rows as they were and is tried again at the next read', async () => {
+  const warn = warnings();
+  const { fetches, rows, settle } = session();
+  rows('todos');
+  fetches[0]?.fail(new Error('offline'));
+  await settle();
+  expect(warn.mock.calls).toEqual([["[kivo] query 'todos' fetch failed:", 'offline']]);
+  rows('todos');
+  expect(fetches).toHaveLength(2);
+  warn.mockRestore();
+});
+
+test('changing params are fetched once they rest, and the old result stays readable', async () => {
+  const { fetches, store, read, settle } = session({ found: { operation: 'search' } });
+  expect(read('found', { q: 'a' })).toBeUndefined();
+  expect(store.getState().opQueries).toEqual({});
+  await settle();
+  expect(store.getState().opQueries.found).toMatchObject({ loading: true, error: null });
+  fetches[0]?.answer('A');
+  await settle();
+  for (const q of ['b', 'c']) {
+    expect(read('found', { q })).toBe('A');
+    await vi.advanceTimersByTimeAsync(200);
+  }
+  expect(store.getState().opQueries.found?.loading).toBe(false);
+  expect(fetches).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(50);
+  expect(fetches.map(({ params }) => params)).toEqual([{ q: 'a' }, { q: 'c' }]);
+  expect(store.getState().opQueries.found).toMatchObject({ data: 'A', loading: true });
+});
+
+test('a late answer to earlier params changes nothing', async () => {
+  const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
+  read('found', { q: 'a' });
+  await settle();
+  read('found', { q: 'b' });
+  await vi.advanceTimersByTimeAsync(250);
+  fetches[1]?.answer('B');
+  fetches[0]?.answer('A');
+  await settle();
+  expect(read('found', { q: 'b' })).toBe('B');
+  qm.refreshQueries('found');
+  qm.refreshQueries('found');
+  fetches[2]?.fail(new Error('late'));
+  fetches[3]?.answer('B2');
+  await settle();
+  expect(read('found', { q: 'b' })).toBe('B2');
+});
+
+test('a failed refresh keeps the result, shows the error and is not tried again by reading', async () => {
+  const warn = warnings();
+  const { fetches, qm, read, state, settle } = session({ found: { operation: 'search' } });
+  expect(state('found')).toEqual({ loading: true, error: null });
+  fetches[0]?.answer('A');
+  await settle();
+  qm.refreshQueries();
+  fetches[1]?.fail(new Error(''));
+  await settle();
+  expect([read('found'), state('found')]).toEqual(['A', { loading: false, error: 'query failed' }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(fetches).toHaveLength(2);
+  expect(warn.mock.calls).toEqual([["[kivo] query 'found' fetch failed:", 'query failed']]);
+  warn.mockRestore();
+});
+
+test('a write refreshes what has been read, but for manual queries', () => {
+  const { fetches, qm, read } = session({
+    auto: { operation: 'a' },
+    manual: { operation: 'm', refresh: 'manual' },
+    unread: { operation: 'u' },
+  });
+  expect(read('constructor')).toBeUndefined();
+  read('auto');
+  read('manual');
+  qm.invalidateAll();
+  qm.refreshQueries('manual');
+  qm.refreshQueries('unread');
+  expect(fetches.map(({ what }) => what)).toEqual(['a', 'm', 'a', 'm']);
+});
+
+test('prewarming settles with everything in its place and nothing marked as loading', async () => {
+  const warn = warnings();
+  const { fetches, store, qm, settle } = session({ good: { operation: 'g' }, bad: { operation: 'b' } });
+  let done = false;
+  const all = [qm.prewarmQueries(() => ({})), qm.prewarmCollections(['todos', 'gone'])];
+  void Promise.all(all).then(() => (done = true));
+  await settle();
+  expect(store.getState().opQueries).toEqual({});
+  for (const { what, answer, fail } of fetches.splice(0)) {
+    if (what === 'b' || what === 'gone') fail(new Error('broken'));
+    else answer([what]);
+  }
+  await settle();
+  expect(done).toBe(true);
+  expect(store.getState().queryData).toEqual({ todos: ['todos'] });
+  expect(store.getState().opQueries).toEqual({
+    good: { data: ['g'], loading: false, error: null, paramsKey: '{}' },
+    bad: { data: undefined, loading: false, error: 'broken', paramsKey: '{}' },
+  });
+  expect(warn.mock.calls).toEqual([["[kivo] collection 'gone' prewarm failed:", 'broken']]);
+  warn.mockRestore();
+});
+
+test('equal params have one key', () => {
+  expect(stableParamsKey({ b: 1, a: { d: [2, { y: 1, x: 1 }], c: null } })).toBe(
+    stableParamsKey({ a: { c: null, d: [2, { x: 1, y: 1 }] }, b: 1 }),
+  );
+  expect(stableParamsKey({ a: [1, 2] })).not.toBe(stableParamsKey({ a: [2, 1] }));
+  expect(stableParamsKey(undefined)).toBe('null');
+});

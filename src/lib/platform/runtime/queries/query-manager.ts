@@ -1,0 +1,238 @@
+import { isPlainRecord, ownField } from '#base/records.ts';
+import type { QuerySpec } from '#platform/dsl/document/data.ts';
+import { AccessorRecord } from '#platform/dsl/expression/context.ts';
+import type { OpQueryEntry, RuntimeFields, RuntimeStore } from '../state/store.ts';
+import { browserRuntimeTransport } from '../transport/browser-transport.ts';
+import { failureOf } from '../transport/failure.ts';
+import type { RuntimeTransport } from '../transport/transport.ts';
+
+type Params = Record<string, unknown>;
+export type ResolveParams = (query: QuerySpec) => Params;
+
+/**
+ * Loads the rows of a session's collections and the results of its declared queries when an expression first reads them,
+ * and keeps them fresh. A read never waits and never fails: it answers what the store holds, and a later change of the
+ * store redraws the page.
+ */
+export interface QueryManager {
+  ensureCollection(name: string): void;
+  /** After a write: fetches again all that has been read, but for queries marked "manual". */
+  invalidateAll(): void;
+  /** Fetches one query, or all that have been read, again with their last params, "manual" ones included. */
+  refreshQueries(name?: string): void;
+  /** The `collection` of expressions, over the rows of one moment. */
+  buildCollectionAccessor(view: {
+    collectionNames: ReadonlySet<string>;
+    queryData: RuntimeFields['queryData'];
+  }): AccessorRecord;
+  /** The `query` and `queryState` of expressions. Params are resolved anew at every read. */
+  buildQueryAccessors(view: { opQueries: RuntimeFields['opQueries']; resolveParams: ResolveParams }): {
+    query: AccessorRecord;
+    queryState: AccessorRecord;
+  };
+  /** Fetches every declared query once. Ends when all have settled; failures land in their entries. */
+  prewarmQueries(resolveParams: ResolveParams): Promise<void>;
+  prewarmCollections(names: readonly string[]): Promise<void>;
+}
+
+export interface QueryManagerOptions {
+  appId: string;
+  sessionId?: string | undefined;
+  transport?: RuntimeTransport | undefined;
+  querySpecs?: Readonly<Record<string, QuerySpec>> | undefined;
+  paramDebounceMs?: number;
+  /** These two take the transport's place. */
+  fetcher?: (collection: string) => Promise<readonly unknown[]>;
+  opFetcher?: (operation: string, params: Params) => Promise<unknown>;
+}
+
+export const QUERY_PARAM_DEBOUNCE_MS = 250;
+
+const NO_ROWS: readonly unknown[] = [];
+
+/** A declared query and what is known of its fetches. */
+interface DeclaredQuery {
+  readonly name: string;
+  readonly spec: QuerySpec;
+  /** Fetches started so far. Only the last one may write its result. */
+  seq: number;
+  /** Of the most recent read, whether or not it fetched. */
+  last?: { params: Params; key: string };
+  timer?: ReturnType<typeof setTimeout>;
+  pendingKey?: string | undefined;
+  inflightKey?: string | undefined;
+}
+
+export function createQueryManager(store: RuntimeStore, options: QueryManagerOptions): QueryManager {
+  const { appId, sessionId, transport = browserRuntimeTransport, paramDebounceMs = QUERY_PARAM_DEBOUNCE_MS } = options;
+  const fetchRows = options.fetcher ?? (name => fetchCollectionRows(transport, appId, sessionId, name));
+  const fetchResult =
+    options.opFetcher ?? ((operation, params) => fetchOperationResult(transport, appId, sessionId, operation, params));
+
+  const collections = new Set<string>();
+  const loads = new Map<string, { outdated: boolean; ended: Promise<void> }>();
+  const hasRows = (name: string) => Object.hasOwn(store.getState().queryData, name);
+
+  function loadCollection(name: string, purpose: string): Promise<void> {
+    const running = loads.get(name);
+    if (running) return running.ended;
+    const load = { outdated: false, ended: Promise.resolve() };
+    loads.set(name, load);
+    load.ended = (async () => {
+      // Rows written while a load runs may be missing from its answer: it then runs once more.
+      do {
+        load.outdated = false;
+        try {
+          store.getState().setQueryData(name, await fetchRows(name));
+        } catch (error) {
+          console.warn(`[kivo] ${purpose} failed:`, failureOf(error).message);
+        }
+      } while (load.outdated);
+      loads.delete(name);
+    })();
+    return load.ended;
+  }
+
+  function ensureCollection(name: string): void {
+    collections.add(name);
+    if (!hasRows(name)) void loadCollection(name, `query '${name}' fetch`);
+  }
+
+  const queries = new Map<string, DeclaredQuery>(
+    Object.entries(options.querySpecs ?? {}).map(([name, spec]) => [name, { name, spec, seq: 0 }]),
+  );
+
+  /** Fetches with the params of the last read, if there was one. */
+  async function fetchQuery(query: DeclaredQuery, { prewarm = false } = {}): Promise<void> {
+    if (!query.last) return;
+    const { name, spec } = query;
+    const { params, key } = query.last;
+    const seq = ++query.seq;
+    query.inflightKey = key;
+    const known = () => ownField(store.getState().opQueries, name);
+    const publish = (entry: OpQueryEntry) => store.getState().setOpQuery(name, entry);
+    if (!prewarm) {
+      // Fetches start while a page is being drawn, when the store must not change: the mark waits until that is over.
+      queueMicrotask(() => {
+        if (query.seq !== seq) return;
+        publish({ ...(known() ?? { data: undefined, error: null, paramsKey: key }), loading: true });
+      });
+    }
+    let outcome: { data: unknown; error: string | null };
+    try {
+      outcome = { data: await fetchResult(spec.operation, params), error: null };
+    } catch (error) {
+      outcome = { data: prewarm ? undefined : known()?.data, error: failureOf(error).message || 'query failed' };
+    }
+    if (query.seq !== seq) return;
+    query.inflightKey = undefined;
+    publish({ ...outcome, loading: false, paramsKey: key });
+    if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
+  }
+
+  function ensureQuery(query: DeclaredQuery, params: Params): void {
+    const key = stableParamsKey(params);
+    // Before anything else: a pending timer fetches with the params of the latest read.
+    query.last = { params, key };
+    if (query.seq === 0) {
+      void fetchQuery(query);
+      return;
+    }
+    const entry = ownField(store.getState().opQueries, query.name);
+    if (!entry || [entry.paramsKey, query.pendingKey, query.inflightKey].includes(key)) return;
+    clearTimeout(query.timer);
+    query.pendingKey = key;
+    query.timer = setTimeout(() => {
+      query.pendingKey = undefined;
+      void fetchQuery(query);
+    }, paramDebounceMs);
+  }
+
+  return {
+    ensureCollection,
+
+    invalidateAll() {
+      for (const name of collections) {
+        const running = loads.get(name);
+        if (running) running.outdated = true;
+        else void loadCollection(name, `query '${name}' fetch`);
+      }
+      for (const query of queries.values()) if (query.spec.refresh !== 'manual') void fetchQuery(query);
+    },
+
+    refreshQueries(name) {
+      for (const query of queries.values()) if (name === undefined || name === query.name) void fetchQuery(query);
+    },
+
+    buildCollectionAccessor: ({ collectionNames, queryData }) =>
+      new AccessorRecord(collectionNames, name => {
+        if (!collectionNames.has(name)) return NO_ROWS;
+        ensureCollection(name);
+        return ownField(queryData, name) ?? NO_ROWS;
+      }),
+
+    buildQueryAccessors({ opQueries, resolveParams }) {
+      const accessor = (read: (entry: OpQueryEntry | undefined) => unknown) =>
+        new AccessorRecord(queries.keys().toArray(), name => {
+          const query = queries.get(name);
+          if (!query) return undefined;
+          ensureQuery(query, resolveParams(query.spec));
+          return read(ownField(opQueries, name));
+        });
+      return {
+        query: accessor(entry => entry?.data),
+        queryState: accessor(entry => ({ loading: entry?.loading ?? true, error: entry?.error ?? null })),
+      };
+    },
+
+    async prewarmQueries(resolveParams) {
+      const fetches = Array.from(queries.values(), query => {
+        const params = resolveParams(query.spec);
+        query.last = { params, key: stableParamsKey(params) };
+        return fetchQuery(query, { prewarm: true });
+      });
+      await Promise.all(fetches);
+    },
+
+    async prewarmCollections(names) {
+      const missing = names.filter(name => !hasRows(name));
+      for (const name of missing) collections.add(name);
+      await Promise.all(missing.map(name => loadCollection(name, `collection '${name}' prewarm`)));
+    },
+  };
+}
+
+/** The same text for equal params, whatever the order of their fields. */
+export function stableParamsKey(params: unknown): string {
+  const sorted = (_: string, value: unknown) =>
+    isPlainRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value;
+  return JSON.stringify(params, sorted) ?? 'null';
+}
+
+/** Runs an operation to fill a cache. Its origin keeps the host from naming the session after it. */
+export async function fetchOperationResult(
+  transport: RuntimeTransport,
+  appId: string,
+  sessionId: string | undefined,
+  operation: string,
+  params: Params,
+): Promise<unknown> {
+  try {
+    return (await transport.runOperation({ appId, operation, params, sessionId, origin: 'mount' })).result;
+  } catch (error) {
+    const { status, message } = failureOf(error);
+    throw new Error(`query '${operation}' failed: ${status === undefined ? message : `HTTP ${status}`}`, {
+      cause: error,
+    });
+  }
+}
+
+export async function fetchCollectionRows(
+  transport: RuntimeTransport,
+  appId: string,
+  sessionId: string | undefined,
+  collection: string,
+): Promise<readonly unknown[]> {
+  const rows = await fetchOperationResult(transport, appId, sessionId, 'platform.db.query', { collection });
+  return Array.isArray(rows) ? rows : [];
+}

@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { createRuntimeStore } from '../state/store.ts';
+import { createQueryManager } from './query-manager.ts';
+import { createRenderContext } from './render-context.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a chain that reads a query does not fetch it for the state of its start', async () => {
+  const store = createRuntimeStore({ state: { text: 'a' } });
+  const fetched: unknown[] = [];
+  const queryManager = createQueryManager(store, {
+    appId: 'app',
+    querySpecs: { found: { operation: 'search', params: { text: '{{ state.text }}' } } },
+    opFetcher: async (_, { text }) => fetched.push(text),
+  });
+  const options = {
+    store,
+    queryManager,
+    collectionNames: new Set<string>(),
+    usesNow: false,
+    locale: 'en',
+    viewer: null,
+  };
+  const drawnNow = createRenderContext(options);
+  const read = async (context: EvalContext) => {
+    evaluate('query.found', context);
+    await vi.advanceTimersByTimeAsync(1000);
+  };
+  const atStart = drawnNow();
+  await read(atStart);
+  store.getState().setState('text', 'b');
+  await read(drawnNow());
+  await read(atStart);
+  await read(drawnNow());
+  expect(fetched).toEqual(['a', 'b']);
+});

@@ -1,0 +1,21 @@
+import { useEffect, useEffectEvent } from 'react';
+import { resumePendingInvokes } from '../actions/invoke-resumer.ts';
+import type { Activity } from '../state/store.ts';
+import { useActionDeps, useRuntime } from './runtime-hooks.ts';
+
+/** Shows nothing. Once in the life of an app's page it finishes what the session's last page left waiting on an agent. */
+export function PendingInvokeResumer({ activities = [] }: { activities?: readonly Activity[] | undefined }): null {
+  const { mode, readOnly, renderContext } = useRuntime();
+  const deps = useActionDeps();
+  const { signal, sessionId } = deps;
+  const resume = useEffectEvent(() => {
+    if (readOnly || mode === 'static-preview' || !sessionId) return;
+    resumePendingInvokes({ ...deps, sessionId, currentContext: renderContext, activities }).catch(error =>
+      console.error('[kivo] waiting actions could not be resumed:', error),
+    );
+  });
+  useEffect(() => {
+    if (!signal.aborted) resume();
+  }, [signal]);
+  return null;
+}

@@ -1,0 +1,125 @@
+import {
+  type Context,
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useMemo,
+  useSyncExternalStore,
+} from 'react';
+import { useTranslations } from 'use-intl';
+import type { Translator } from '#i18n/translator.ts';
+import { canViewPage, type PageAccessViewer } from '#platform/dsl/access/page-access.ts';
+import type { AccessSubject } from '#platform/dsl/document/access-schema.ts';
+import type { QuerySpec } from '#platform/dsl/document/data.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import type { PageActionDeps } from '../actions/action-deps.ts';
+import { createNavigator, type Navigate } from '../actions/navigator.ts';
+import type { QueryManager } from '../queries/query-manager.ts';
+import type { RuntimeMode, Scheduler } from '../scheduler/scheduler.ts';
+import type { RuntimeRecord, RuntimeStore } from '../state/store.ts';
+import type { AssetUrlRequest, RuntimeTransport } from '../transport/transport.ts';
+
+/** Who looks at the app. */
+export interface PageViewer extends PageAccessViewer {
+  /** Null for a person whom the service doesn't know. */
+  readonly id: string | null;
+  readonly name: string | null;
+  readonly avatar: string | null;
+  readonly roles: readonly string[];
+}
+
+/** What the host places around an app's page. */
+export interface HostChrome {
+  readonly toolbarLeading?: ReactNode;
+  readonly toolbarTrailing?: ReactNode;
+  /** A pane at the right-hand side. */
+  readonly inspector?: ReactNode;
+  readonly onInspectorClose?: () => void;
+  readonly statusTrailing?: ReactNode;
+}
+
+/** What the components of a page know of the session that they run in. */
+export interface RuntimeInfo {
+  readonly appId: string;
+  /** Static previews have none. */
+  readonly sessionId?: string | undefined;
+  readonly collectionNames: ReadonlySet<string>;
+  readonly querySpecs: Readonly<Record<string, QuerySpec>>;
+  /** Runs once in a session's life, before the first page's own mount actions. */
+  readonly sessionOnCreate?: ActionList | undefined;
+  /** The version whose assets are shown. */
+  readonly assetVersionId?: string | undefined;
+  readonly cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
+  readonly usesNow: boolean;
+  readonly mode: RuntimeMode;
+  /** Consumers then run neither actions nor chat turns. */
+  readonly readOnly: boolean;
+  /** The keys of the app's pages, in order. */
+  readonly pages: readonly string[];
+  readonly transport: RuntimeTransport;
+  /** Follows targets that lead out of the app. */
+  readonly navigate?: Navigate | undefined;
+  /** Loads the app's view again. */
+  readonly refresh?: (() => void) | undefined;
+  readonly hostSidebarHeader?: ReactNode;
+  readonly hostChrome?: HostChrome | undefined;
+  readonly viewer: PageViewer | null;
+  readonly pageAccess?: Readonly<Record<string, AccessSubject>> | undefined;
+  /** Aborted when the page is taken down. */
+  readonly signal: AbortSignal;
+  /** The context for drawing what the store holds now. */
+  readonly renderContext: () => EvalContext;
+}
+
+export const RuntimeStoreContext = createContext<RuntimeStore | null>(null);
+export const QueryManagerContext = createContext<QueryManager | null>(null);
+export const SchedulerContext = createContext<Scheduler | null>(null);
+export const RuntimeContext = createContext<RuntimeInfo | null>(null);
+
+/** A viewer that pages around a runtime may give. */
+export const ViewerContext = createContext<PageViewer | null>(null);
+export const useViewer = (): PageViewer | null => useContext(ViewerContext);
+
+function useRequired<T>(context: Context<T | null>, complaint: string): T {
+  const value = useContext(context);
+  if (value === null) throw new Error(complaint);
+  return value;
+}
+
+export const useRuntimeStoreApi = (): RuntimeStore => useRequired(RuntimeStoreContext, 'RuntimeStoreContext missing');
+export const useQueryManager = (): QueryManager => useRequired(QueryManagerContext, 'QueryManagerContext missing');
+export const useRuntime = (): RuntimeInfo => useRequired(RuntimeContext, 'RuntimeProvider missing');
+export const useScheduler = (): Scheduler =>
+  useRequired(SchedulerContext, 'useScheduler called outside RuntimeProvider');
+
+/** A slice of the store. The component draws again when the selector answers another value. */
+export function useRuntimeStore<T>(select: (record: RuntimeRecord) => T): T {
+  const { subscribe, getState } = useRuntimeStoreApi();
+  return useSyncExternalStore(subscribe, () => select(getState()));
+}
+
+/** The context for drawing expressions; a new one whenever something that they may read has changed. */
+export function useEvalContext(): EvalContext {
+  const { renderContext } = useRuntime();
+  return useSyncExternalStore(useRuntimeStoreApi().subscribe, renderContext);
+}
+
+/** Whether the viewer may open a page. Outside a runtime nothing is known against it. */
+export function useCanViewPage(): (page: string) => boolean {
+  const { pageAccess, viewer } = useContext(RuntimeContext) ?? {};
+  return useCallback(page => canViewPage(pageAccess, page, viewer), [pageAccess, viewer]);
+}
+
+export function useActionDeps(): PageActionDeps {
+  const store = useRuntimeStoreApi();
+  const qm = useQueryManager();
+  const runtime = useRuntime();
+  const t = useTranslations('runtime') as Translator;
+  return useMemo(() => {
+    const { appId, sessionId, transport, signal, navigate: hostNavigate } = runtime;
+    const navigate = createNavigator({ ...runtime, storeApi: store, hostNavigate });
+    return { store, qm, appId, sessionId, transport, t, signal, navigate };
+  }, [store, qm, runtime, t]);
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useUiLocale } from '#i18n/use-ui-locale.ts';
+import type { QueryManager } from '../queries/query-manager.ts';
+import { createRenderContext } from '../queries/render-context.ts';
+import { createScheduler, type RuntimeMode } from '../scheduler/scheduler.ts';
+import type { RuntimeStore } from '../state/store.ts';
+import { browserRuntimeTransport } from '../transport/browser-transport.ts';
+import type { RuntimeTransport } from '../transport/transport.ts';
+import {
+  type PageViewer,
+  QueryManagerContext,
+  RuntimeContext,
+  type RuntimeInfo,
+  RuntimeStoreContext,
+  SchedulerContext,
+} from './runtime-hooks.ts';
+
+type Derived = 'collectionNames' | 'signal' | 'renderContext';
+type Defaulted = 'querySpecs' | 'readOnly' | 'pages' | 'transport' | 'viewer';
+
+export interface RuntimeProviderProps extends Omit<RuntimeInfo, Derived | Defaulted> {
+  /** In the order of their declaration. */
+  collectionNames: readonly string[];
+  querySpecs?: RuntimeInfo['querySpecs'] | undefined;
+  readOnly?: boolean | undefined;
+  pages?: readonly string[] | undefined;
+  transport?: RuntimeTransport | undefined;
+  viewer?: PageViewer | null | undefined;
+  store: RuntimeStore;
+  queryManager: QueryManager;
+  children?: ReactNode;
+}
+
+const HEARTBEAT_MS = 1000;
+const NO_QUERIES = {};
+const NO_PAGES: readonly string[] = [];
+
+/** Surrounds the components of one app session with its runtime. The store and the query manager belong to the caller. */
+export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
+  const { store, queryManager, children, collectionNames: names, ...inputs } = props;
+  const { querySpecs = NO_QUERIES, readOnly = false, pages = NO_PAGES, transport = browserRuntimeTransport } = inputs;
+  const { mode, usesNow, viewer = null } = inputs;
+  const locale = useUiLocale();
+  const collectionNames = useMemo(() => new Set(names), [names]);
+  const renderContext = useMemo(
+    () => createRenderContext({ store, queryManager, collectionNames, usesNow, locale, viewer }),
+    [store, queryManager, collectionNames, usesNow, locale, viewer],
+  );
+  const signal = usePageSignal(store);
+  const given = { ...inputs, querySpecs, readOnly, pages, transport, viewer };
+  const runtime = useUnchanged<RuntimeInfo>({ ...given, collectionNames, signal, renderContext });
+
+  const scheduler = useMemo(() => createScheduler(mode), [mode]);
+  useEffect(() => () => scheduler.dispose(), [scheduler]);
+
+  useEffect(() => {
+    if (!usesNow) return;
+    const { tickHeartbeat } = store.getState();
+    tickHeartbeat();
+    const timer = setInterval(tickHeartbeat, HEARTBEAT_MS);
+    return () => clearInterval(timer);
+  }, [store, usesNow]);
+
+  useEffect(() => captureTimeZone(store, mode), [store, mode]);
+
+  return (
+    <RuntimeStoreContext value={store}>
+      <QueryManagerContext value={queryManager}>
+        <SchedulerContext value={scheduler}>
+          <RuntimeContext value={runtime}>{children}</RuntimeContext>
+        </SchedulerContext>
+      </QueryManagerContext>
+    </RuntimeStoreContext>
+  );
+}
+
+/** Whoever makes a store does this too: the first actions of an app run before the provider comes to it. */
+export function captureTimeZone(store: RuntimeStore, mode: RuntimeMode): void {
+  if (mode === 'static-preview') return;
+  try {
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    if (timeZone) store.getState().setTimezone(timeZone);
+  } catch {
+    // Browsers fail on a zone that they don't know. An app runs without one.
+  }
+}
+
+/** A signal that is aborted when the page goes, or goes over to another session. */
+function usePageSignal(store: RuntimeStore): AbortSignal {
+  const [life, setLife] = useState(() => ({ store, controller: new AbortController() }));
+  if (life.store !== store) setLife({ store, controller: new AbortController() });
+  // A layout effect, since the state is saved for the last time in the very moment in which the page goes: a chain that
+  // took the page for alive after that would write its results where nobody saves them.
+  useLayoutEffect(() => {
+    // React may put up again the very page that it took down.
+    if (life.controller.signal.aborted) setLife({ ...life, controller: new AbortController() });
+    return () => life.controller.abort();
+  }, [life]);
+  return life.controller.signal;
+}
+
+/** The record of the last drawing as long as none of its fields has changed. */
+function useUnchanged<T extends object>(record: T): T {
+  const [kept, keep] = useState(record);
+  const keys = Object.keys(record) as (keyof T)[];
+  if (keys.length === Object.keys(kept).length && keys.every(key => Object.is(record[key], kept[key]))) return kept;
+  keep(record);
+  return record;
+}

@@ -1,0 +1,19 @@
+import { fieldAt } from '#base/records.ts';
+
+export interface Failure {
+  message: string;
+  status?: number;
+  code?: string;
+}
+
+/** What callers read of anything that was thrown at them. Only answers of the host carry a status. */
+export function failureOf(thrown: unknown): Failure {
+  const { message, status, code } = (thrown ?? {}) as Record<string, unknown>;
+  return {
+    message: typeof message === 'string' ? message : String(thrown),
+    ...(typeof status === 'number' && { status }),
+    ...(typeof code === 'string' && { code }),
+  };
+}
+
+export const isAbort = (thrown: unknown): boolean => fieldAt(thrown, 'name') === 'AbortError';

@@ -1,0 +1,65 @@
+// The two forms in which the service streams: server-sent events for agents, single data lines for AI text.
+import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
+import type { AgentStreamEvent, AgentStreamItem, AiStreamFrame } from './transport.ts';
+
+type Body = ReadableStream<Uint8Array>;
+
+/** The events of an agent's turn. Whether the turn ended is for the reader to judge from them. */
+export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
+  for await (const frame of piecesOf(body, '\n\n')) {
+    const lines = frame.split('\n');
+    const event = parseJson(fieldOf(lines, 'data:'));
+    if (isPlainRecord(event)) yield { ev: event as AgentStreamEvent, seq: toNumber(fieldOf(lines, 'id:')) };
+  }
+}
+
+/** The frames of an AI text. Reading goes on behind "done" until the stream ends. */
+export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
+  for await (const line of piecesOf(body, '\n')) {
+    const frame = toAiFrame(parseJson(fieldOf([line], 'data:')));
+    if (frame) yield frame;
+  }
+}
+
+/** The frame that a piece of data of an AI text stands for, if any. */
+export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
+  const [kind, text] = [fieldAt(frame, 't'), fieldAt(frame, 'text')];
+  if (kind === 'delta' && typeof text === 'string') return { t: 'delta', text };
+  if (kind === 'error') {
+    const [error, code] = [fieldAt(frame, 'error'), fieldAt(frame, 'code')];
+    return {
+      t: 'error',
+      error: typeof error === 'string' ? error : 'stream error',
+      code: typeof code === 'string' ? code : undefined,
+    };
+  }
+  return kind === 'done' ? { t: 'done' } : undefined;
+}
+
+/**
+ * The pieces of a streamed text that a separator closes. A last piece that nothing closes may be cut off: it is dropped,
+ * unless the reader can tell by itself.
+ */
+export async function* piecesOf(
+  body: Body,
+  separator: string,
+  { keepLast = false }: { keepLast?: boolean } = {},
+): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  let rest = '';
+  for await (const chunk of body) {
+    const pieces = (rest + decoder.decode(chunk, { stream: true })).split(separator);
+    rest = pieces.pop() ?? '';
+    yield* pieces;
+  }
+  if (keepLast) yield rest + decoder.decode();
+}
+
+const fieldOf = (lines: string[], field: string): string | undefined =>
+  lines
+    .find(line => line.startsWith(field))
+    ?.slice(field.length)
+    .trim();
+
+const toNumber = (text: string | undefined): number | null =>
+  text && Number.isFinite(Number(text)) ? Number(text) : null;

@@ -1,0 +1,59 @@
+import {
+  appendTextBlock,
+  appendThinkingBlock,
+  appendToolBlock,
+  finalTextOf,
+  markLastToolError,
+  type TranscriptBlock,
+} from '#platform/agent/transcript-blocks.ts';
+import type { AgentMessage, AgentTool } from '../state/store.ts';
+import type { AgentStreamEvent } from '../transport/transport.ts';
+
+/** What an agent's turn has brought so far. */
+export interface AgentReply {
+  readonly finalText: string;
+  readonly blocks: readonly TranscriptBlock[];
+  readonly tools: readonly AgentTool[];
+  /** Write target to value, from the last event that bound any. */
+  readonly bindingUpdates?: Readonly<Record<string, unknown>>;
+  readonly error?: string;
+  readonly errorCode?: string | undefined;
+}
+
+export const NO_REPLY: AgentReply = { finalText: '', blocks: [], tools: [] };
+
+/** The reply after one more event. Lists that the event doesn't touch stay the same objects. */
+export function foldAgentEvent(reply: AgentReply, event: AgentStreamEvent): AgentReply {
+  const { blocks, tools } = reply;
+  switch (event.type) {
+    case 'assistant-text':
+      return { ...reply, finalText: event.text, blocks: appendTextBlock(blocks, event.text) };
+    case 'thinking':
+      return { ...reply, blocks: appendThinkingBlock(blocks, event.text) };
+    case 'tool-use':
+      return { ...reply, tools: [...tools, { name: event.name }], blocks: appendToolBlock(blocks, event) };
+    case 'tool-result': {
+      const last = tools.at(-1);
+      if (event.is_error !== true || !last) return reply;
+      return { ...reply, tools: tools.with(-1, { ...last, isError: true }), blocks: markLastToolError(blocks) };
+    }
+    case 'result':
+      return event.text ? { ...reply, finalText: event.text } : reply;
+    case 'binding':
+      return { ...reply, bindingUpdates: event.updates };
+    case 'error':
+      return { ...reply, error: event.message, errorCode: event.code };
+    default:
+      return reply;
+  }
+}
+
+/** How the assistant message of an ended turn stays in the chat. */
+export function finishedMessage({ finalText, blocks, tools, error }: AgentReply): Partial<AgentMessage> {
+  return {
+    text: finalText || finalTextOf(blocks) || (error === undefined ? '' : `Error: ${error}`),
+    blocks: blocks.length > 0 ? blocks : undefined,
+    tools: tools.length > 0 ? tools : undefined,
+    status: error === undefined ? 'done' : 'error',
+  };
+}

@@ -1,0 +1,113 @@
+// Questions to the person that must be answered before anything else. The browser's own would stop the whole page.
+import { createContext, type ReactNode, useContext, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { cryptoRandomId } from '#base/ids.ts';
+
+export interface Dialogs {
+  /** Whether the person agrees. */
+  confirm(message: string, options?: ConfirmOptions): Promise<boolean>;
+  /** What the person writes, as it stands there; null when they cancel. */
+  askForText(message: string, initialText?: string): Promise<string | null>;
+}
+
+export interface ConfirmOptions {
+  /** What the agreeing button says; "OK" when absent. */
+  readonly action?: string | undefined;
+  /** The action can't be undone. */
+  readonly isDangerous?: boolean | undefined;
+}
+
+interface Question extends ConfirmOptions {
+  readonly id: string;
+  readonly message: string;
+  /** Absent where a yes or no is asked for. */
+  readonly initialText?: string;
+  /** Takes the text, empty for a plain yes, or null. */
+  readonly answer: (text: string | null) => void;
+}
+
+const DialogsContext = createContext<Dialogs | null>(null);
+
+export function useDialogs(): Dialogs {
+  const dialogs = useContext(DialogsContext);
+  if (!dialogs) throw new Error('DialogHost missing');
+  return dialogs;
+}
+
+/** Lets everything inside it ask. Its dialogs wear the look of the place where it stands. */
+export function DialogHost({ children }: { readonly children: ReactNode }): ReactNode {
+  const [questions, setQuestions] = useState<readonly Question[]>([]);
+  const dialogs = useMemo<Dialogs>(() => {
+    const ask = (question: Omit<Question, 'id' | 'answer'>) =>
+      new Promise<string | null>(resolve => {
+        const asked: Question = {
+          ...question,
+          id: cryptoRandomId(),
+          answer(text) {
+            resolve(text);
+            setQuestions(open => open.filter(other => other !== asked));
+          },
+        };
+        setQuestions(open => [...open, asked]);
+      });
+    return {
+      confirm: async (message, options) => (await ask({ message, ...options })) !== null,
+      askForText: (message, initialText = '') => ask({ message, initialText }),
+    };
+  }, []);
+  return (
+    <DialogsContext value={dialogs}>
+      {children}
+      {questions.map(question => (
+        <QuestionDialog key={question.id} {...question} />
+      ))}
+    </DialogsContext>
+  );
+}
+
+const BUTTON = 'h-8 cursor-default rounded-full border px-4 font-semibold text-[13px]';
+
+function QuestionDialog({ message, initialText, action, isDangerous, answer }: Question): ReactNode {
+  const t = useTranslations();
+  const messageId = useId();
+  const dialog = useRef<HTMLDialogElement>(null);
+  const text = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    dialog.current?.showModal();
+    text.current?.select();
+  }, []);
+  return (
+    <dialog
+      ref={dialog}
+      aria-labelledby={messageId}
+      className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-local p-5 text-local-fg shadow-2xl backdrop:bg-black/30"
+      onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}
+    >
+      <form method="dialog" className="flex flex-col gap-4">
+        <p id={messageId} className="whitespace-pre-line text-sm leading-5">
+          {message}
+        </p>
+        {initialText !== undefined && (
+          <input
+            ref={text}
+            defaultValue={initialText}
+            aria-labelledby={messageId}
+            className="h-9 rounded-lg border border-local-fg/50 px-3 text-sm"
+          />
+        )}
+        <div className="flex justify-end gap-2">
+          <button type="button" className={`${BUTTON} hover:bg-local-fg/5`} onClick={() => dialog.current?.close()}>
+            {t('common.cancel')}
+          </button>
+          <button
+            type="submit"
+            value="yes"
+            className={`${BUTTON} border-transparent text-local hover:opacity-90 ${isDangerous ? 'bg-local-danger' : 'bg-local-fg'}`}
+          >
+            {action ?? t('rarezaz.updater.dialog.ok')}
+          </button>
+        </div>
+      </form>
+    </dialog>
+  );
+}

@@ -1,0 +1,89 @@
+import type { createElement, ReactNode } from 'react';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import type * as KitPage from '#test/support/pages/ui-kit-page.tsx';
+
+declare const window: {
+  tested: typeof KitPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+};
+
+let opened: TestPage;
+beforeAll(async () => {
+  opened = await openTestPage(new URL('../../../../../test/support/pages/ui-kit-page.tsx', import.meta.url).pathname);
+  await opened.page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Kit)));
+});
+afterAll(() => opened.close());
+beforeEach(() => opened.page.evaluate(() => void window.tested.seen.splice(0)));
+
+const button = (name: string) => opened.page.getByRole('button', { name, exact: true });
+const press = async (...keys: string[]) => {
+  for (const key of keys) await opened.page.keyboard.press(key);
+};
+const seen = () => opened.page.evaluate(() => window.tested.seen);
+const focused = () => opened.page.evaluate(() => document.activeElement?.textContent);
+
+test('a menu is used by keyboard alone, and gives the focus back', async () => {
+  await button('Menu').focus();
+  await press('Enter');
+  expect(await focused()).toBe('First');
+  await press('ArrowDown');
+  expect(await focused()).toBe('Last');
+  await press('ArrowUp', 'ArrowUp');
+  expect(await focused()).toContain('Debug mode');
+  await press('Escape');
+  expect(await focused()).toBe('Menu');
+  await press('Enter', 'Enter');
+  expect(await seen()).toEqual(['first']);
+  expect(await focused()).toBe('Menu');
+});
+
+test('a press outside closes a menu; what is disabled does nothing', async () => {
+  const menu = opened.page.getByRole('menu');
+  await button('Menu').click();
+  await opened.page.getByRole('menuitem', { name: 'Blocked' }).click({ force: true });
+  await menu.waitFor();
+  await opened.page.mouse.click(600, 500);
+  await menu.waitFor({ state: 'detached' });
+  expect(await seen()).toEqual([]);
+});
+
+test('the debug switch is kept and shown', async () => {
+  await button('Menu').click();
+  await opened.page.getByRole('menuitem', { name: 'Debug mode' }).click();
+  await button('Menu').click();
+  expect(await opened.page.getByRole('menuitem', { name: 'Debug mode' }).textContent()).toBe('Debug modeOn');
+  expect(await opened.page.evaluate(() => localStorage.getItem('kivo.rarezaz.debugMode'))).toBe('1');
+  await press('Escape');
+});
+
+test('a chosen option answers again', async () => {
+  await button('All').click();
+  expect(await seen()).toEqual(['a']);
+  expect(await button('All').getAttribute('aria-pressed')).toBe('true');
+});
+
+test('questions wait for an answer, and a cancelled one has none', async () => {
+  await button('Confirm').click();
+  await button('OK').click();
+  await button('Confirm').click();
+  await press('Escape');
+  await button('Ask').click();
+  // The text is selected, to be written over.
+  await opened.page.keyboard.type('Bo');
+  await press('Enter');
+  await button('Ask').click();
+  await button('Cancel').click();
+  await expect.poll(seen).toEqual([true, false, 'Bo', null]);
+  expect(await focused()).toBe('Ask');
+});
+
+test('a part that fails is replaced, and comes back on request', async () => {
+  await button('Break').click();
+  await button('Retry').click();
+  await button('Break').waitFor();
+  expect(await seen()).toEqual([['broken', true]]);
+});
+
+test('an app without a name still has a tile', async () => {
+  expect(await opened.page.getByText('?', { exact: true }).count()).toBe(1);
+});

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+import { mergeClassNames } from '../merge-class-names.ts';
+
+interface Content {
+  readonly children: ReactNode;
+  readonly className?: string;
+}
+
+/** The bar at the top of a screen. The person moves the window by it. */
+export const TitleBar = ({ children, className }: Content): ReactNode => (
+  <header
+    className={mergeClassNames(
+      'host-titlebar flex h-[46px] shrink-0 items-center gap-2.5 border-b px-3 [app-region:drag]',
+      className,
+    )}
+  >
+    {children}
+  </header>
+);
+
+/** Holds the controls of a title bar, which are there to be clicked. */
+export const TitleBarGroup = ({ children, className }: Content): ReactNode => (
+  <div className={mergeClassNames('flex items-center gap-1.5 [app-region:no-drag]', className)}>{children}</div>
+);
+
+export const TitleSeparator = (): ReactNode => (
+  <span aria-hidden="true" className="h-[18px] w-px shrink-0 bg-shell-border-strong/70" />
+);

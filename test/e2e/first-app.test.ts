@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { CloudService } from '#demo-service/cloud-service.ts';
+import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
+import { INVOICE_BOOK } from '../documents/invoice-book.ts';
+import { RunningHost } from '../support/host/running-host.ts';
+
+const APP = /^\/app\/invoice-book/;
+
+let service: CloudService;
+let host: RunningHost;
+let launcher: Page;
+beforeAll(async () => {
+  service = await CloudService.start();
+  host = new RunningHost({ KIVO_CLOUD_URL: service.url });
+  await host.start();
+  launcher = await host.window(/^\/$/);
+  await launcher.evaluate(spec => window.kivoRarezaz?.invoke('apps.installSpec', { spec }), INVOICE_BOOK);
+});
+afterAll(async () => {
+  await host.remove();
+  await service.close();
+});
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const sessionOf = (page: Page) => page.url().split('/s/')[1];
+
+test("an app's sessions can be named, left and deleted, the open one too", async () => {
+  await launcher.evaluate(() => {
+    location.hash = '/app/invoice-book';
+  });
+  const switcher = launcher.getByTitle('Sessions');
+  const shows = (name: string) => expect.poll(() => switcher.textContent()).toContain(name);
+  const newest = launcher.getByRole('list', { name: 'Sessions' }).getByRole('listitem').first();
+  const rename = async (name: string) => {
+    await newest.getByRole('button', { name: 'Rename' }).click();
+    await launcher.getByRole('textbox', { name: 'Session name:' }).fill(` ${name} `);
+    await launcher.keyboard.press('Enter');
+    await shows(name);
+  };
+  const remove = async () => {
+    await newest.getByRole('button', { name: 'Delete' }).click();
+    await launcher.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  };
+
+  await switcher.click();
+  await rename('Winter');
+  await button(launcher, 'New session').click();
+  await shows('Invoice book');
+  await switcher.click();
+  await rename('Spring');
+  await remove();
+  await shows('Winter');
+  expect(sessionOf(launcher)).toBeUndefined();
+  // The address stays as it is now, and the host has to make a new session.
+  await switcher.click();
+  await remove();
+  await shows('Invoice book');
+  await button(launcher, 'Back').click();
+});
+
+/** What the host has kept of the app's newest session. */
+const savedState = () =>
+  launcher.evaluate(async () => {
+    const opened = await window.kivoRarezaz?.invoke('apps.open', { appId: 'invoice-book' });
+    return JSON.stringify((opened as OpenedApp).initialState);
+  });
+
+test('an app is used, its host is cut off, and all is there again', async () => {
+  await button(launcher, 'Open Invoice book').click();
+  const app = await host.window(APP);
+  await button(app, 'Customers').click();
+  await app.getByLabel('Name').fill('Studio Arai');
+  await button(app, 'Add').click();
+  await button(app, 'New invoice').click();
+  await app.getByRole('heading', { name: 'New invoice' }).waitFor();
+  expect(await app.getByLabel('Customer').inputValue()).toBe('Studio Arai');
+  await app.getByLabel('Hours').fill('12');
+  await button(app, 'Issue invoice').click();
+  await app.getByText('Invoice issued').waitFor();
+  await app.getByText('#101').waitFor();
+
+  const firstSession = sessionOf(app);
+  await app.getByTitle('Sessions').click();
+  await button(app, 'New session').click();
+  await expect.poll(() => sessionOf(app)).not.toBe(firstSession);
+  await button(app, 'Customers').click();
+  await app.getByLabel('Name').fill('Half a na');
+  const session = sessionOf(app);
+  await expect.poll(savedState).toContain('"Half a na"');
+  await host.kill();
+
+  await host.start('kivo://open/invoice-book');
+  const again = await host.window(APP);
+  expect(sessionOf(again)).toBe(session);
+  const name = again.getByLabel('Name');
+  expect(await name.inputValue()).toBe('Half a na');
+
+  // A reload and an orderly end leave no time for the usual saving, and lose nothing either.
+  await name.fill('Half a nam');
+  await again.reload();
+  expect(await name.inputValue()).toBe('Half a nam');
+  await name.fill('Half a name');
+  await host.quit();
+  await host.start('kivo://open/invoice-book');
+  const last = await host.window(APP);
+  expect(await last.getByLabel('Name').inputValue()).toBe('Half a name');
+  await button(last, 'Back').click();
+  await last.getByText('#101').waitFor();
+});

@@ -1,0 +1,66 @@
+// The page side of `openAppStage`.
+import '#rarezaz/renderer/styles.css';
+import type { ReactNode } from 'react';
+import { IntlProvider } from 'use-intl';
+import { AppRunner, type AppRunnerProps } from '#app-renderer/app-runner.tsx';
+import type { RarezazBridge } from '#app-renderer/host/rarezaz-bridge.ts';
+import { type SessionRuntime, SessionRuntimeCacheContext } from '#app-renderer/session/session-runtime.ts';
+import type { MessageCatalog } from '#i18n/locale-messages.ts';
+import type { UiLocale } from '#i18n/locales.ts';
+import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
+
+export interface StagedAppProps extends Omit<AppRunnerProps, 'appId'> {
+  readonly uiLocale: UiLocale;
+  readonly messages: MessageCatalog;
+}
+
+const sessions = new Map<string, SessionRuntime>();
+const cache = {
+  getOrCreate(sessionId: string, create: () => SessionRuntime) {
+    const runtime = sessions.get(sessionId) ?? create();
+    sessions.set(sessionId, runtime);
+    return runtime;
+  },
+};
+
+export const storeOf = (sessionId: string) => sessions.get(sessionId)?.store.getState();
+
+/** What the host of the apps has heard: where they sent the person, and what they want of the desktop. */
+export const heard = { targets: [] as string[], models: [] as RarezazIntegrationModel[] };
+
+const commandListeners = new Set<(commandId: string) => void>();
+export const sendCommand = (commandId: string) => {
+  for (const listener of commandListeners) listener(commandId);
+};
+
+const bridge: RarezazBridge = {
+  publish: model => void heard.models.push(model),
+  onCommand(listener) {
+    commandListeners.add(listener);
+    return () => commandListeners.delete(listener);
+  },
+};
+
+/** Fails to be drawn while the session's state says so. */
+function Fuse(): ReactNode {
+  if (useRuntimeStore(({ state }) => state.blown)) throw new Error('the fuse has blown');
+  return null;
+}
+
+export function StagedApp({ uiLocale, messages, ...props }: StagedAppProps): ReactNode {
+  return (
+    <IntlProvider locale={uiLocale} messages={messages} timeZone="UTC">
+      <SessionRuntimeCacheContext value={cache}>
+        <AppRunner
+          key={props.sessionId}
+          appId="app"
+          navigate={target => void heard.targets.push(target)}
+          rarezazBridge={bridge}
+          versionBanner={<Fuse />}
+          {...props}
+        />
+      </SessionRuntimeCacheContext>
+    </IntlProvider>
+  );
+}

@@ -1,0 +1,100 @@
+import type { createElement, ReactNode } from 'react';
+import { localeMessages } from '#i18n/locale-messages.ts';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import type { RunOperationRequest, SessionState } from '#platform/runtime/transport/transport.ts';
+import type * as AppPage from './app-page.tsx';
+import type { StagedAppProps } from './app-page.tsx';
+import { openTestPage, type TestPage } from './page.ts';
+
+declare const window: {
+  tested: typeof AppPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+};
+
+/** A page of the real browser that runs apps, while the test plays the service behind them. */
+export interface AppStage extends TestPage {
+  /** Runs an app in a session of its own, in place of the one before. */
+  show(spec: Partial<AppSpec>, props?: Partial<StagedAppProps>): Promise<void>;
+  /** The same for an app with one page. */
+  showNodes(children: readonly ComponentNode[], state?: SessionState): Promise<void>;
+  /** The state of the session shown. */
+  state(): Promise<SessionState>;
+  setState(path: string, value: unknown): Promise<void>;
+  /** Writes what the page shows, and tells how many milliseconds pass until it is drawn and laid out again. */
+  timeWrite(path: string, value: unknown): Promise<number>;
+  /** What the host of the apps has heard. */
+  heard(): Promise<typeof AppPage.heard>;
+  /** Sends the app a command, as the host does when a person chooses it. */
+  sendCommand(commandId: string): Promise<void>;
+  /** What the apps saved, the last one last. */
+  readonly saved: SessionState[];
+}
+
+export interface ServiceCalls {
+  runOperation?: (request: RunOperationRequest) => unknown;
+}
+
+export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {}): Promise<AppStage> {
+  const { page, close } = await openTestPage(new URL('app-page.tsx', import.meta.url).pathname);
+  const saved: SessionState[] = [];
+  await page.route('**/api/run/operation', async route => {
+    try {
+      await route.fulfill({ json: { result: await runOperation(route.request().postDataJSON()) } });
+    } catch (error) {
+      await route.fulfill({ status: 422, json: { error: (error as Error).message } });
+    }
+  });
+  await page.route('**/api/sessions/*/state', route => {
+    saved.push(route.request().postDataJSON().state);
+    return route.fulfill({ json: { ok: true } });
+  });
+  await page.route('**/api/agent/outcome?*', route => route.fulfill({ json: { outcomes: [] } }));
+
+  let sessions = 0;
+  const sessionId = () => `session-${sessions}`;
+  const stage: AppStage = {
+    page,
+    close,
+    saved,
+    async show(spec, props) {
+      sessions++;
+      const uiLocale = props?.uiLocale ?? 'en';
+      const messages = await localeMessages[uiLocale]();
+      const whole = AppSpecSchema.parse({ version: '0.1', meta: { id: 'app', name: 'App' }, ...spec });
+      await page.evaluate(props => window.tested.draw(window.tested.createElement(window.tested.StagedApp, props)), {
+        sessionId: sessionId(),
+        ...props,
+        spec: whole,
+        uiLocale,
+        messages,
+      });
+    },
+    showNodes: (children, initialState) =>
+      stage.show({ pages: { home: { type: 'Page', children: [...children] } } }, { initialState }),
+    state: () => page.evaluate(id => window.tested.storeOf(id)?.state ?? {}, sessionId()),
+    setState: (path, value) =>
+      page.evaluate(([id, path, value]) => window.tested.storeOf(id)?.setState(path, value), [
+        sessionId(),
+        path,
+        value,
+      ] as const),
+    timeWrite: (path, value) =>
+      page.evaluate(
+        async ([id, path, value]) => {
+          const before = document.body.textContent;
+          const start = performance.now();
+          window.tested.storeOf(id)?.setState(path, value);
+          // React draws in a microtask that it has asked for by now.
+          await new Promise<void>(queueMicrotask);
+          document.body.getBoundingClientRect();
+          const duration = performance.now() - start;
+          if (document.body.textContent === before) throw new Error('nothing was drawn again');
+          return duration;
+        },
+        [sessionId(), path, value] as const,
+      ),
+    heard: () => page.evaluate(() => window.tested.heard),
+    sendCommand: commandId => page.evaluate(id => window.tested.sendCommand(id), commandId),
+  };
+  return stage;
+}
