@@ -25,7 +25,7 @@ const record = (n: number): ComponentNode => ({
 });
 
 const field = { type: 'TextInput', label: 'Name', bindTo: 'name' };
-const LONGEST_FRAME = 'longestFrame';
+const MAX_FRAME = 'longestFrame';
 
 const bench: Bench = async () => {
   const stage = await openAppStage();
@@ -50,14 +50,14 @@ const bench: Bench = async () => {
             last = now;
             if (record.on) requestAnimationFrame(onFrame);
           });
-        }, LONGEST_FRAME);
+        }, MAX_FRAME);
         await page.getByLabel('Name', { exact: true }).pressSequentially('hello world', { delay: 20 });
         return page.evaluate(name => {
           const record = (window as unknown as Record<string, { longest: number; on: boolean }>)[name];
           if (!record) throw new Error('no frames');
           record.on = false;
           return record.longest;
-        }, LONGEST_FRAME);
+        }, MAX_FRAME);
       },
       { rounds: 7, warmUp: 2 },
     );

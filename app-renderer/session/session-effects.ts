@@ -2,7 +2,6 @@
 import { useEffect, useLayoutEffect } from 'react';
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
 import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
-import { countEvent } from './page-analytics.ts';
 import type { SessionRuntime } from './session-runtime.ts';
 import { startStateSaver } from './state-saver.ts';
 
@@ -44,6 +43,7 @@ export function useSessionCount(store: RuntimeStore, { appId, sessionId, viewerK
     const { analyticsFired, markAnalyticsFired } = store.getState();
     if (viewerKind === undefined || analyticsFired) return;
     markAnalyticsFired();
-    countEvent('app_session_started', { appId, sessionId, viewerKind });
+    const detail = { name: 'app_session_started', properties: { appId, sessionId, viewerKind } };
+    window.dispatchEvent(new CustomEvent('kivo:analytics', { detail }));
   }, [store, appId, sessionId, viewerKind]);
 }

@@ -15,3 +15,6 @@ export const DEFAULT_CLOUD_BASE_URL = 'https://kivo.invalid';
 
 /** Where people get the host's installers. */
 export const DOWNLOAD_PAGE_URL = `${DEFAULT_CLOUD_BASE_URL}/rarezaz/download`;
+
+/** The default tile server of maps; its subdomains serve tiles too. */
+export const MAP_TILE_HOST = 'tile.openstreetmap.org';

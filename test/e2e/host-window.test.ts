@@ -5,7 +5,7 @@ import { CloudService } from '#demo-service/cloud-service.ts';
 import { db } from '#infra/db/db.ts';
 import { apps } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
-import { HandOvers } from '#rarezaz/main/startup/launch-requests.ts';
+import { LaunchRequests } from '#rarezaz/main/startup/launch-requests.ts';
 import { startHost } from '#rarezaz/main/startup/start-host.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import { appSpec } from '../support/data/platform-data.ts';
@@ -29,7 +29,7 @@ beforeAll(async () => {
   vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', join(host.folder, 'data'));
   vi.stubEnv('KIVO_CLOUD_URL', service.url);
   host.shell.registerScheme(ASSET_PROTOCOL);
-  await startHost(host.shell, new HandOvers(host.shell));
+  await startHost(host.shell, new LaunchRequests(host.shell));
   await vi.waitFor(async () => expect(await run('return document.body.innerText')).toContain('Kivo Rarezaz'));
 
   await run(`await kivoRarezaz.invoke('apps.installSpec', { spec: ${JSON.stringify(appSpec())} })`);

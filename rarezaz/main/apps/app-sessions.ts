@@ -1,5 +1,5 @@
 import { isPlainRecord, ownField } from '#base/records.ts';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { innerAgentSessionEntries } from '#infra/db/schema.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
@@ -24,7 +24,7 @@ import type { AppStore } from './apps.ts';
 /** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
 
-const MOST_LISTED = 100;
+const MAX_LISTED = 100;
 
 /** Opens apps and their sessions for the device's user. */
 export class AppSessions {
@@ -66,7 +66,7 @@ export class AppSessions {
   /** The newest first. */
   async list(appId: string): Promise<SessionSummary[]> {
     const { owner } = this.#viewer;
-    const sessions = await listSessions(owner.userId, appId, 'runtime', owner, { limit: MOST_LISTED });
+    const sessions = await listSessions(owner.userId, appId, 'runtime', owner, { limit: MAX_LISTED });
     return sessions.map(toSummary);
   }
 
@@ -117,7 +117,7 @@ export class AppSessions {
   async #cloudChats(appId: string, sessionId: string, names: readonly string[]): Promise<Chats> {
     if (!this.#cloud || names.length === 0) return {};
     const chats = this.#cloud.agentMessages(appId, sessionId, names).catch(() => ({}));
-    return within(CLOUD_REPLAY_TIMEOUT_MS, chats, {});
+    return withTimeout(CLOUD_REPLAY_TIMEOUT_MS, chats, {});
   }
 }
 

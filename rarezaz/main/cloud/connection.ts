@@ -2,7 +2,7 @@
 import { hostname } from 'node:os';
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt } from '#base/records.ts';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
@@ -65,7 +65,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     const token = this.#token;
     if (token !== undefined) {
       const revocation = this.fetch('/api/rarezaz/device-token/current', { method: 'DELETE' }).catch(() => {});
-      await within(REVOCATION_LIMIT_MS, revocation, undefined);
+      await withTimeout(REVOCATION_LIMIT_MS, revocation, undefined);
     }
     // Whoever has signed in meanwhile stays signed in.
     return this.#token === token ? this.logout() : this.status();

@@ -44,8 +44,8 @@ export interface AgentToolCallRequest {
 
 type Params = Readonly<Record<string, unknown>>;
 
-const MOST_LOGS = 200;
-const MOST_OUTCOMES = 30;
+const MAX_LOGS = 200;
+const MAX_OUTCOMES = 30;
 
 export class RuntimeApi {
   readonly #viewer: RarezazRuntime['viewer'];
@@ -120,14 +120,14 @@ export class RuntimeApi {
   /** What became of the session's agent turns, here and in the service: the newest first. */
   async fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]> {
     const { ownerId } = await this.#loadSession(sessionId);
-    const logs = await listSessionLogs(ownerId, sessionId, MOST_LOGS);
-    const here = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MOST_OUTCOMES);
+    const logs = await listSessionLogs(ownerId, sessionId, MAX_LOGS);
+    const here = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MAX_OUTCOMES);
     const inService = await this.#cloud.agentOutcomes(sessionId).catch((error: unknown) => {
       // "No outcomes" would make the page give up the rest of a chain that waits for one.
       if (here.length === 0) throw error;
       return [];
     });
-    return [...inService, ...here.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MOST_OUTCOMES);
+    return [...inService, ...here.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MAX_OUTCOMES);
   }
 
   get #userId(): string {

@@ -1,6 +1,6 @@
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 
-const LONGEST_WAIT_MS = 1000;
+const NAMING_TIMEOUT_MS = 1000;
 const REST_MS = 60_000;
 
 /** Names sessions beside the clicks that give them a meaning. A slow or silent service never holds a click up for long. */
@@ -15,7 +15,7 @@ export class SessionNamer {
   async name(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
     if (Date.now() < (this.#restsUntil.get(sessionId) ?? 0)) return null;
     this.#restsUntil.set(sessionId, Number.POSITIVE_INFINITY);
-    return within(LONGEST_WAIT_MS, this.#attempt(sessionId, ask), null);
+    return withTimeout(NAMING_TIMEOUT_MS, this.#attempt(sessionId, ask), null);
   }
 
   async #attempt(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {

@@ -8,7 +8,7 @@ import { untilListening } from '../windows/page-events.ts';
 import type { Receiver } from './launch-requests.ts';
 
 /** Shows what links ask for, and installs the package files that the desktop hands over. */
-export class Reception implements Receiver {
+export class LaunchHandler implements Receiver {
   readonly #context: HostContext;
   readonly #launchpad: Launchpad;
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
-import { HandOvers, parseDeepLink } from './launch-requests.ts';
+import { LaunchRequests, parseDeepLink } from './launch-requests.ts';
 
 test.each([
   ['kivo://open/a%2Fb%20c', { route: '/app/a%2Fb%20c' }],
@@ -19,14 +19,14 @@ test.each([
 
 test('what comes early waits, and everything arrives once', () => {
   const shell = new RecordingShell();
-  const handOvers = new HandOvers(shell);
+  const launchRequests = new LaunchRequests(shell);
   const receiver = { route: vi.fn(), file: vi.fn(), token: vi.fn() };
   shell.emit('open-url', 'kivo://auth/first');
   shell.emit('open-file', '/tmp/some-file');
   shell.emit('second-start', ['--hidden', 'kivo://install/x', 'kivo://auth/second', 'app.kivoapp', 'other.txt']);
-  handOvers.take(['kivo://open/y']);
+  launchRequests.take(['kivo://open/y']);
 
-  expect(handOvers.begin(receiver)).toEqual({
+  expect(launchRequests.begin(receiver)).toEqual({
     routes: ['/', '/install/x', '/', '/app/y'],
     files: ['/tmp/some-file', 'app.kivoapp'],
   });

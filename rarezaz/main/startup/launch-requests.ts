@@ -41,7 +41,7 @@ export interface Receiver {
  * Takes the links and package files that the desktop hands to the host. What comes before the services stand waits for
  * them; everything reaches its receiver exactly once.
  */
-export class HandOvers {
+export class LaunchRequests {
   #receiver: Receiver | undefined;
   #routes: string[] = [];
   #files: string[] = [];

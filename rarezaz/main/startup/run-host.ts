@@ -2,7 +2,7 @@ import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import { endFailedStart, inFolder } from './failed-start.ts';
-import { HandOvers } from './launch-requests.ts';
+import { LaunchRequests } from './launch-requests.ts';
 import type { StartOptions } from './start-host.ts';
 
 /** Runs the host, unless one is running already: that one is then given this start's command line. */
@@ -13,11 +13,11 @@ export async function runHost(shell: DesktopShell, options: StartOptions = {}): 
 
 async function start(shell: DesktopShell, options: StartOptions): Promise<boolean> {
   shell.registerScheme(ASSET_PROTOCOL);
-  const handOvers = new HandOvers(shell);
+  const launchRequests = new LaunchRequests(shell);
   if (!(await inFolder(shell.getPath('userData'), () => shell.requestSingleInstanceLock()))) return false;
   inBackground('links', shell.registerProtocolClient(DEEP_LINK_PROTOCOL));
   // With the lock the windows' layer has begun to start, which takes a while. The services load meanwhile.
   const { startHost } = await import('./start-host.ts');
-  await startHost(shell, handOvers, options);
+  await startHost(shell, launchRequests, options);
   return true;
 }

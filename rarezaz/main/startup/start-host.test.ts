@@ -7,7 +7,7 @@ import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
-import { HandOvers } from './launch-requests.ts';
+import { LaunchRequests } from './launch-requests.ts';
 import { runHost } from './run-host.ts';
 import { startHost } from './start-host.ts';
 
@@ -81,9 +81,9 @@ describe('the first window', () => {
 
   test('knows of a sign-in that came before it', async () => {
     const shell = createShell();
-    const handOvers = new HandOvers(shell);
+    const launchRequests = new LaunchRequests(shell);
     shell.emit('open-url', `kivo://auth/${service.issueToken()}`);
-    await startHost(shell, handOvers);
+    await startHost(shell, launchRequests);
     expect((await call(shell, 'host.info')).cloud).toMatchObject({ loggedIn: true });
     expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'ada' });
   });

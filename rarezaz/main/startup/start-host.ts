@@ -6,8 +6,8 @@ import type { HostContext } from '../context.ts';
 import { registerIpc } from '../ipc/ipc.ts';
 import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
 import { Launchpad } from '../windows/launchpad.ts';
-import { appOf, Reception } from './launch-handler.ts';
-import type { HandOvers } from './launch-requests.ts';
+import { appOf, LaunchHandler } from './launch-handler.ts';
+import type { LaunchRequests } from './launch-requests.ts';
 import { openServices } from './open-services.ts';
 
 export interface StartOptions {
@@ -20,13 +20,13 @@ export interface StartOptions {
 /** Opens the services and the first window, and starts what goes on in the background. */
 export async function startHost(
   shell: DesktopShell,
-  handOvers: HandOvers,
+  launchRequests: LaunchRequests,
   { devServer, isSmoke = false }: StartOptions = {},
 ): Promise<void> {
   const { context, linkRule, assets } = await openServices(shell);
   const { apps, cloud, windows, integration, updater, telemetry, broadcast } = context;
   const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
-  const reception = new Reception(context, launchpad);
+  const launchHandler = new LaunchHandler(context, launchpad);
 
   // Nothing waits until all that has been handed over is taken: it would be lost, or taken twice.
   watchService(context);
@@ -35,15 +35,15 @@ export async function startHost(
   installContentSecurityPolicy(shell, cloud.baseUrl, devServer);
   registerIpc(context);
   registerEnd(context, launchpad);
-  handOvers.take(shell.argv);
-  const { routes, files } = handOvers.begin(reception);
+  launchRequests.take(shell.argv);
+  const { routes, files } = launchRequests.begin(launchHandler);
 
   const firstApp = isSmoke ? undefined : appOf(routes[0]);
   const firstRoute = routes.shift();
   const firstWindow =
-    firstApp === undefined ? launchpad.open(firstRoute) : await reception.openApp(firstApp, 'cold-start ');
-  for (const route of routes) reception.route(route);
-  for (const file of files) reception.file(file);
+    firstApp === undefined ? launchpad.open(firstRoute) : await launchHandler.openApp(firstApp, 'cold-start ');
+  for (const route of routes) launchHandler.route(route);
+  for (const file of files) launchHandler.file(file);
 
   const startedAtLogin = await wasStartedAtLogin(shell);
   if (!isSmoke) {

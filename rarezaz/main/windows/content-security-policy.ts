@@ -1,6 +1,5 @@
 import { GOOGLE_FONTS } from '#platform/dsl/design/fonts.ts';
-import { MAP_TILE_HOST } from '#platform/dsl/map-tiles.ts';
-import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
+import { ASSET_PROTOCOL, MAP_TILE_HOST } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
 /** What the host's pages may load and run. A development server brings its own scripts and reloads the pages. */

@@ -38,7 +38,7 @@ const types: Readonly<Record<string, string>> = {
 };
 
 /** The player starts when a part has arrived. */
-const LONGEST_PART = 4_000_000;
+const MAX_PART = 4_000_000;
 
 /** Answers the addresses of the host's own: its pages and the schemes it has registered. */
 export class Addresses {
@@ -127,7 +127,7 @@ export function cutRange(answer: SchemeAnswer, range: string | undefined): Answe
 
   const start = first ? Number(first) : Math.max(0, body.length - Number(last));
   const asked = first && last ? Number(last) + 1 : body.length;
-  const end = Math.min(asked, start + LONGEST_PART, body.length);
+  const end = Math.min(asked, start + MAX_PART, body.length);
   if (start >= end) {
     return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` }, body: new Uint8Array() };
   }

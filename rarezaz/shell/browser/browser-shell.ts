@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Emitter } from '#base/emitter.ts';
 import { oneAtATime } from '#base/keyed-queue.ts';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
 import type {
   Bounds,
@@ -180,7 +180,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
       this.#stopHearing?.();
       await this.#browser?.close();
       // A page's last call, made while it closed, may still be writing.
-      await within(LAST_CALLS_MS, Promise.allSettled(this.#calls), undefined);
+      await withTimeout(LAST_CALLS_MS, Promise.allSettled(this.#calls), undefined);
       for (const handler of this.#quitHandlers) {
         try {
           await handler();

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';
@@ -174,7 +174,7 @@ export class Browser implements WindowHost {
     try {
       if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
       else openAppWindow(this.#program, url, place);
-      if (!(await within(OPENING_LIMIT_MS, opened, false))) throw new Error('the browser took too long');
+      if (!(await withTimeout(OPENING_LIMIT_MS, opened, false))) throw new Error('the browser took too long');
       await window.place(place);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);

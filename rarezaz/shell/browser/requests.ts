@@ -3,7 +3,7 @@ import type { BrowserWindow } from './browser-window.ts';
 import type { PausedRequest } from './protocol.ts';
 
 /** A message of 100 MB ends the browser, and a third comes on top of the bytes. */
-const LONGEST_ANSWER = 70_000_000;
+const MAX_ANSWER = 70_000_000;
 
 type Send = <Result>(method: string, params: object) => Promise<Result>;
 
@@ -82,7 +82,7 @@ export class Requests {
   }
 
   async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
-    if (body.byteLength > LONGEST_ANSWER) return this.refuse(requestId);
+    if (body.byteLength > MAX_ANSWER) return this.refuse(requestId);
     await this.#send('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,

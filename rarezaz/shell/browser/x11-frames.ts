@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import x11 from 'x11';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
 /** A window as the X server and its window manager know it: they can do what the browser can't. */
@@ -104,7 +104,7 @@ export class X11Frames {
         const { promise: hasAppeared, resolve } = Promise.withResolvers<void>();
         this.#appearing.set(id, resolve);
         client.MapWindow(id);
-        await within(PATIENCE_MS, hasAppeared, undefined);
+        await withTimeout(PATIENCE_MS, hasAppeared, undefined);
         this.#appearing.delete(id);
       },
       limit: options => void this.#limit(id, options, pixelRatio).catch(() => {}),

@@ -6,7 +6,7 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 
 const run = promisify(execFile);
 
@@ -28,7 +28,7 @@ export async function openWithDesktop(target: string): Promise<void> {
     // The person's program inherits all this and goes on without the host. Were it a pipe, a warning written after the
     // host's end would end the program too, with the person's work in it.
     const child = spawn(program, [...args, target], { stdio: ['ignore', 'ignore', complaints.fd], detached: true });
-    const [code] = await within(HAND_OVER_MS, once(child, 'exit'), [0]);
+    const [code] = await withTimeout(HAND_OVER_MS, once(child, 'exit'), [0]);
     if (code !== 0) throw new Error((await readFile(path, 'utf8')).trim() || `${program} failed`);
   } finally {
     await complaints.close();

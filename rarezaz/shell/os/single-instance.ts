@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parseJson } from '#base/records.ts';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 
 const SQLITE_BUSY = 5;
 /** A host that hangs takes the call and never answers it. */
@@ -29,7 +29,7 @@ export async function takeSingleInstance(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
   for (const start = performance.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
-    const isSettled = await within(ANSWER_LIMIT_MS, handOver(address, argv), true);
+    const isSettled = await withTimeout(ANSWER_LIMIT_MS, handOver(address, argv), true);
     if (isSettled || performance.now() - start > CHANGE_LIMIT_MS) return undefined;
   }
   // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.

@@ -1,9 +1,13 @@
-/** What the work gives within that time, else `late`. The work goes on all the same. */
-export async function within<T, Late>(milliseconds: number, work: Promise<T>, late: Late): Promise<T | Late> {
-  const patience = Promise.withResolvers<Late>();
-  const timer = setTimeout(() => patience.resolve(late), milliseconds);
+/** Resolves to `fallback` if `work` takes longer than `timeoutMs`. The work itself is not cancelled. */
+export async function withTimeout<T, Fallback>(
+  timeoutMs: number,
+  work: Promise<T>,
+  fallback: Fallback,
+): Promise<T | Fallback> {
+  const timeout = Promise.withResolvers<Fallback>();
+  const timer = setTimeout(() => timeout.resolve(fallback), timeoutMs);
   try {
-    return await Promise.race([work, patience.promise]);
+    return await Promise.race([work, timeout.promise]);
   } finally {
     clearTimeout(timer);
   }

@@ -70,11 +70,11 @@ export function appOrExpectedErrorBody(error: unknown): ErrorBody | null {
   };
 }
 
-const DEEPEST_CAUSE = 5;
+const MAX_CAUSE_DEPTH = 5;
 
 /** The message of a failure followed by those of its causes. */
 export function collectMessage(failure: unknown, depth = 0): string {
-  if (depth > DEEPEST_CAUSE) return '';
+  if (depth > MAX_CAUSE_DEPTH) return '';
   if (typeof failure === 'string') return failure;
   if (Error.isError(failure)) return `${failure.message} ${collectMessage(failure.cause, depth + 1)}`;
   const message = (failure as { message?: unknown } | null | undefined)?.message;

@@ -4,7 +4,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 
 export interface NetFetchInit extends RequestInit {
   /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */
@@ -112,7 +112,7 @@ async function assertAllowed(host: string, lookup: LookupFunction): Promise<void
   const answer = new Promise<void>((allow, refuse) => {
     lookup(host, { all: true }, error => (error && error.syscall !== 'getaddrinfo' ? refuse(error) : allow()));
   });
-  await within(PROXIED_LOOKUP_MS, answer, undefined);
+  await withTimeout(PROXIED_LOOKUP_MS, answer, undefined);
 }
 
 // Answers without a body, or without the last bytes of their encoding, are common and complete all the same.

@@ -66,7 +66,7 @@ function runStatement(statement: Statement): unknown {
   throw new Error('batch: not a statement of the query builder');
 }
 
-const MOST_STATEMENTS = 500;
+const MAX_STATEMENTS = 500;
 
 /** The driver that the query builder expects, over Node's own SQLite. It keeps statements for the next use. */
 function clientOf(sqlite: DatabaseSync) {
@@ -79,7 +79,7 @@ function clientOf(sqlite: DatabaseSync) {
   };
   return {
     prepare(query: string): StatementSync {
-      if (prepared.size >= MOST_STATEMENTS) prepared.clear();
+      if (prepared.size >= MAX_STATEMENTS) prepared.clear();
       return prepared.getOrInsertComputed(query, prepare);
     },
   };

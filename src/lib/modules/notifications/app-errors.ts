@@ -4,7 +4,7 @@ import { apps } from '#infra/db/schema.ts';
 import { pushNotification } from './notifications.ts';
 
 export const APP_ERROR_THROTTLE_MS = 30_000;
-const MOST_THROTTLED_APPS = 1000;
+const MAX_THROTTLED_APPS = 1000;
 const MAX_ERROR_SNIPPET = 300;
 /** The apps that the Ulvo agent makes to try something out. */
 export const ULVO_SCRATCH_SLUG_PREFIX = 'ulvo-scratch-';
@@ -23,7 +23,7 @@ export async function notifyAppError({ ownerId, appId, operation, error }: AppEr
   const now = Date.now();
   if (now - (lastAppErrorPushAt.get(appId) ?? Number.NEGATIVE_INFINITY) < APP_ERROR_THROTTLE_MS) return;
   lastAppErrorPushAt.set(appId, now);
-  if (lastAppErrorPushAt.size > MOST_THROTTLED_APPS) lastAppErrorPushAt.clear();
+  if (lastAppErrorPushAt.size > MAX_THROTTLED_APPS) lastAppErrorPushAt.clear();
   try {
     const app = await db.select({ slug: apps.slug }).from(apps).where(eq(apps.id, appId)).get();
     if (!app || app.slug.startsWith(ULVO_SCRATCH_SLUG_PREFIX)) return;

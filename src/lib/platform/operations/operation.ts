@@ -59,10 +59,10 @@ export class OperationParamsError extends ExpectedError {
   }
 }
 
-const MOST_ISSUES = 6;
+const MAX_ISSUES = 6;
 
 export function formatParamsError(error: z.ZodError): string {
-  const issues = error.issues.slice(0, MOST_ISSUES);
+  const issues = error.issues.slice(0, MAX_ISSUES);
   return issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('; ');
 }
 

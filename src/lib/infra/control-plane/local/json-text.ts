@@ -5,7 +5,7 @@ import { isTooLong } from '../sandbox/text-limit.ts';
 const MAX_DEPTH = 1000;
 
 /** Bytes that the host gives to values which bodies made. */
-export const MOST_PARSED = 200_000_000;
+export const MAX_PARSED = 200_000_000;
 
 /** Absent stays absent. */
 export function writeJson(value: unknown): Json | undefined {
@@ -19,7 +19,7 @@ export function writeJson(value: unknown): Json | undefined {
 export function readBounded(text: Json | undefined): unknown {
   if (text === undefined) return undefined;
   const { depth, growth } = measure(text);
-  if (isTooLong(text) || text.length + growth > MOST_PARSED) throw new Error('The value is too large.');
+  if (isTooLong(text) || text.length + growth > MAX_PARSED) throw new Error('The value is too large.');
   if (depth > MAX_DEPTH) throw new Error('The value is nested too deeply.');
   return JSON.parse(text);
 }

@@ -2,7 +2,7 @@
 // outcome means to the caller.
 import { hash } from 'node:crypto';
 import { ownField } from '#base/records.ts';
-import { within } from '#base/with-timeout.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
@@ -131,7 +131,7 @@ export const opExecTimeoutError = (operationName: string): Error => appError(`op
 /** The run's result, or the error that `onTimeout` gives when the time is up first. */
 export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
   const late = Symbol();
-  const result = await within(milliseconds, run, late);
+  const result = await withTimeout(milliseconds, run, late);
   if (result === late) throw onTimeout();
   return result;
 }

@@ -5,7 +5,7 @@ import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
 import { isTooLong } from '../sandbox/text-limit.ts';
 import { answerCall } from './answer-call.ts';
-import { MOST_PARSED, measure, readEnvelope, writeJson } from './json-text.ts';
+import { MAX_PARSED, measure, readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 
 /** A started runner as the executor sees it. */
@@ -206,7 +206,7 @@ export class ProcessOpExecutor implements OpExecutor {
   /** Whether there is room for so many more bytes of an app, which are then taken. */
   #hold(appId: string, size: number): boolean {
     const held = (this.#held.get(appId) ?? 0) + size;
-    if (held > MOST_PARSED) return false;
+    if (held > MAX_PARSED) return false;
     this.#held.set(appId, held);
     return true;
   }

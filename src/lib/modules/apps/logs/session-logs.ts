@@ -84,15 +84,15 @@ const concernsOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
   !sessionId.startsWith('sched-') &&
   payload.errorClass !== 'expected';
 
-const MOST_PREVIEW_CHARS = 500;
+const MAX_PREVIEW_CHARS = 500;
 
 /** Keeps rows small: the head of a list, the beginning of a large object, anything else as it is. */
 export function previewValue(value: unknown): unknown {
   if (Array.isArray(value)) return { kind: 'array', length: value.length, head: value.slice(0, 3) };
   if (typeof value !== 'object' || value === null) return value;
   const text = JSON.stringify(value);
-  if (text.length <= MOST_PREVIEW_CHARS) return value;
-  return { kind: 'object', truncated: true, preview: text.slice(0, MOST_PREVIEW_CHARS) };
+  if (text.length <= MAX_PREVIEW_CHARS) return value;
+  return { kind: 'object', truncated: true, preview: text.slice(0, MAX_PREVIEW_CHARS) };
 }
 
 /** The session's rows, newest first. The rows of another owner's session are nobody's to see. */

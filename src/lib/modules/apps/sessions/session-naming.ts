@@ -12,7 +12,7 @@ export type TitleStep = (request: SessionNamingRequest, contextText: string) => 
 export type TitleOutcome =
   { readonly kind: 'named'; readonly name: string } | { readonly kind: 'skip' } | { readonly kind: 'error' };
 
-const MOST_CONTEXT = 2000;
+const MAX_CONTEXT = 2000;
 
 const debug = makeDebug('session-naming');
 
@@ -59,12 +59,12 @@ async function nameByExpression({ tenantId, sessionId, titleHint }: SessionNamin
 
 /** What a model is shown: the prompt, or only those parameters that the app's author has listed. Empty for nothing. */
 export function buildContextText({ context, titleHint }: SessionNamingRequest): string {
-  if (context.kind === 'prompt') return context.text.replace(/\s+/g, ' ').trim().slice(0, MOST_CONTEXT);
+  if (context.kind === 'prompt') return context.text.replace(/\s+/g, ' ').trim().slice(0, MAX_CONTEXT);
   const lines = (titleHint?.from ?? []).flatMap(name => {
     const text = asText(ownField(context.fields, name));
     return text.trim() === '' ? [] : `${name}: ${text}`;
   });
-  return lines.join('\n').slice(0, MOST_CONTEXT);
+  return lines.join('\n').slice(0, MAX_CONTEXT);
 }
 
 const asText = (value: unknown): string =>

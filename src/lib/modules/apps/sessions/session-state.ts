@@ -10,7 +10,7 @@ import { ownSession } from './own-session.ts';
 export type SessionState = Record<string, unknown>;
 
 // The column holds JSON, and some writers stored JSON text in it, up to three times over.
-const MOST_ENCODINGS = 4;
+const MAX_ENCODINGS = 4;
 
 /** A session's state, with what it lacks of `initialState`. A state that can't be read counts as none. */
 export async function getSessionState(
@@ -22,8 +22,7 @@ export async function getSessionState(
   const row = await db.select({ stored }).from(sessions).where(ownSession(tenantId, sessionId)).get();
   let value: unknown = row?.stored;
   try {
-    for (let encoding = 0; encoding < MOST_ENCODINGS && typeof value === 'string'; encoding++)
-      value = JSON.parse(value);
+    for (let encoding = 0; encoding < MAX_ENCODINGS && typeof value === 'string'; encoding++) value = JSON.parse(value);
   } catch {
     value = undefined;
   }

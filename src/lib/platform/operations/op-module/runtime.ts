@@ -35,7 +35,7 @@ const parts = {
   refuseLostFilter,
 };
 
-function furnish(own: typeof parts): InstallRuntime {
+function installGlobals(own: typeof parts): InstallRuntime {
   function closeLeaks(): void {
     // Stacks are formatted by a function of the host, which can fail with an error of the host. Without a limit that is
     // a number the engine collects none.
@@ -118,5 +118,5 @@ const CAPTURED =
 export const OP_MODULE_RUNTIME_SOURCE = `(() => {
 'use strict';
 const { ${CAPTURED} } = globalThis;
-return (${furnish})({${Object.entries(parts).map(([name, part]) => `\n${name}: ${part}`)}});
+return (${installGlobals})({${Object.entries(parts).map(([name, part]) => `\n${name}: ${part}`)}});
 })()`;

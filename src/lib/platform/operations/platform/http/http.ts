@@ -15,7 +15,7 @@ const MAX_TIMEOUT_MS = 30_000;
 const DEFAULT_MAX_BYTES = 256 * 1024;
 const HARD_MAX_BYTES = 10 * 1024 * 1024;
 /** Of one app. Each may hold the largest answer until its time is up, and an app can ask for thousands at once. */
-const MOST_REQUESTS = 20;
+const MAX_REQUESTS = 20;
 
 const SecretHeader = z.object({
   secretRef: z.string().regex(/^[A-Za-z][A-Za-z0-9_.-]{0,127}$/, {
@@ -85,7 +85,7 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
             if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
           },
         });
-      return fewAtATime(`http:${appId}`, MOST_REQUESTS, () => exchange(url, request, send));
+      return fewAtATime(`http:${appId}`, MAX_REQUESTS, () => exchange(url, request, send));
     },
   });
 
