@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { and, eq, ne, sql } from 'drizzle-orm';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { db } from '#infra/db/db.ts';
@@ -60,6 +60,7 @@ export class AppStore {
   /** After every install, updates included. */
   onInstalled: (appId: string) => void = () => {};
   onRemoved: (appId: string, launcher: LauncherRecord | null) => void = () => {};
+  readonly #rowWrites = new TaskQueue();
   readonly #records: InstallRecords;
 
   constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
@@ -116,7 +117,7 @@ export class AppStore {
   /** One at a time, so that two apps of one name never choose the same slug. */
   #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
     const { id } = spec.meta;
-    return oneAtATime('install-row', async () => {
+    return this.#rowWrites.run(async () => {
       const changes = { ...title, spec, updatedAt: now };
       const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
       if (updated.length > 0) return;

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import type { CredentialStore } from '#rarezaz/shell/desktop-shell.ts';
 
 /**
@@ -8,6 +8,7 @@ import type { CredentialStore } from '#rarezaz/shell/desktop-shell.ts';
  * has no such place, the token lives as long as the host.
  */
 export class DeviceTokenStore {
+  readonly #writes = new TaskQueue();
   readonly #credentials: CredentialStore | undefined;
   readonly #entry: string;
   readonly #userData: string;
@@ -35,7 +36,7 @@ export class DeviceTokenStore {
 
   /** Changes take effect in the order in which they were asked for. */
   save(token: string | undefined): Promise<void> {
-    return oneAtATime(this.#entry, async () => {
+    return this.#writes.run(async () => {
       if (token === undefined) await this.#attempt(store => store.delete(this.#entry));
       else await this.#keep(token);
       // An old token left there would come back with the next start.

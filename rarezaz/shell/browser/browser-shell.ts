@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Emitter } from '#base/emitter.ts';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
 import type {
@@ -74,6 +74,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly moveToApplicationsFolder = undefined;
   readonly updates = undefined;
 
+  readonly #clipboardUses = new KeyedQueue<number>();
   readonly #options: BrowserShellOptions;
   readonly #addresses: Addresses;
   readonly #handlers = new Map<string, CallHandler>();
@@ -307,7 +308,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   async #useClipboard(script: string): Promise<unknown> {
     const window = this.focusedWindow ?? this.allWindows[0];
     if (!window) throw new Error('The clipboard can be used while a window is open');
-    return oneAtATime(`clipboard ${window.id}`, () =>
+    return this.#clipboardUses.run(window.id, () =>
       window.withFocus(session => session.evaluate(script, { userGesture: true })),
     );
   }

@@ -1,5 +1,5 @@
 import { Emitter } from '#base/emitter.ts';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import type { BridgeSettings } from '#rarezaz/bridge/page-bridge.ts';
 import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
 import type {
@@ -71,6 +71,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   address = '';
   calls: PageCalls | undefined;
 
+  readonly #commands = new TaskQueue();
   readonly #host: WindowHost;
   #attach: (session: Session) => void = () => {};
   #attached: Session | undefined;
@@ -272,7 +273,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
    */
   #inTurn(command: () => Promise<void>): Promise<void> {
     // The window may go away at any moment.
-    return oneAtATime(`window ${this.id}`, command).catch(() => {});
+    return this.#commands.run(command).catch(() => {});
   }
 
   #setState(windowState: FrameBounds['windowState']): void {

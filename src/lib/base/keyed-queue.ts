@@ -1,23 +1,46 @@
-interface Line {
-  running: number;
-  readonly waiting: (() => void)[];
+/** Runs tasks in FIFO order, at most `concurrency` at a time. */
+export class TaskQueue {
+  readonly #concurrency: number;
+  readonly #waiting: (() => void)[] = [];
+  #running = 0;
+
+  constructor(concurrency = 1) {
+    this.#concurrency = concurrency;
+  }
+
+  get isIdle(): boolean {
+    return this.#running === 0;
+  }
+
+  async run<T>(task: () => Promise<T>): Promise<T> {
+    if (this.#running < this.#concurrency) this.#running++;
+    else await new Promise<void>(start => this.#waiting.push(start));
+    try {
+      return await task();
+    } finally {
+      // Hand the slot straight to the next task, so that a newcomer can't overtake it.
+      const startNext = this.#waiting.shift();
+      if (startNext) startNext();
+      else this.#running--;
+    }
+  }
 }
-const lines = new Map<string, Line>();
 
-/** Runs the tasks of one key one after another, in the order in which they were given. */
-export const oneAtATime = <T>(key: string, task: () => Promise<T>): Promise<T> => fewAtATime(key, 1, task);
+/** One `TaskQueue` per key. A key takes memory only while it has tasks. */
+export class KeyedQueue<Key = string> {
+  readonly #concurrency: number;
+  readonly #queues = new Map<Key, TaskQueue>();
 
-/** Runs at most so many tasks of one key at once. They begin in the order in which they were given. */
-export async function fewAtATime<T>(key: string, most: number, task: () => Promise<T>): Promise<T> {
-  const line = lines.getOrInsertComputed(key, () => ({ running: 0, waiting: [] }));
-  if (line.running < most) line.running++;
-  else await new Promise<void>(begin => line.waiting.push(begin));
-  try {
-    return await task();
-  } finally {
-    // The next one takes over the place.
-    const begin = line.waiting.shift();
-    if (begin) begin();
-    else if (--line.running === 0) lines.delete(key);
+  constructor(concurrency = 1) {
+    this.#concurrency = concurrency;
+  }
+
+  async run<T>(key: Key, task: () => Promise<T>): Promise<T> {
+    const queue = this.#queues.getOrInsertComputed(key, () => new TaskQueue(this.#concurrency));
+    try {
+      return await queue.run(task);
+    } finally {
+      if (queue.isIdle && this.#queues.get(key) === queue) this.#queues.delete(key);
+    }
   }
 }

@@ -2,7 +2,7 @@
 // which asks its callers for patience.
 import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { parseJson } from '#base/records.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import { db } from '../db/db.ts';
@@ -26,6 +26,7 @@ const USER_AGENT = `kivo-geocoder/1.0 (+${DEFAULT_CLOUD_BASE_URL})`;
 const MAX_LIMIT = 5;
 
 export class Geocoder {
+  readonly #requests = new TaskQueue();
   readonly #defaultBaseUrl: string;
   readonly #spacingMs: number;
   readonly #timeoutMs: number;
@@ -89,9 +90,9 @@ export class Geocoder {
     return parseUpstream(body, MAX_LIMIT);
   }
 
-  /** One request at a time for the whole process, each begun at least a second after the one before. */
+  /** One request at a time, each begun at least a second after the one before. */
   #throttledFetch(url: string): Promise<Response> {
-    return oneAtATime('geocoder', async () => {
+    return this.#requests.run(async () => {
       await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - performance.now()));
       this.#lastUpstreamAt = performance.now();
       const headers = { 'user-agent': USER_AGENT, accept: 'application/json' };

@@ -1,5 +1,5 @@
 import { sql } from 'drizzle-orm';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { isPlainRecord } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
@@ -11,6 +11,8 @@ export type SessionState = Record<string, unknown>;
 
 // The column holds JSON, and some writers stored JSON text in it, up to three times over.
 const MAX_ENCODINGS = 4;
+
+const stateWrites = new KeyedQueue();
 
 /** A session's state, with what it lacks of `initialState`. A state that can't be read counts as none. */
 export async function getSessionState(
@@ -31,7 +33,7 @@ export async function getSessionState(
 
 /** Replaces the whole state. Writes to one session take effect in the order in which they were asked for. */
 export function updateSessionState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
-  return oneAtATime(sessionId, () => writeState(tenantId, sessionId, state));
+  return stateWrites.run(sessionId, () => writeState(tenantId, sessionId, state));
 }
 
 /** Sets values at dotted paths of the state. */
@@ -40,7 +42,7 @@ export function mergeSessionState(
   sessionId: string,
   updates: Readonly<Record<string, unknown>>,
 ): Promise<void> {
-  return oneAtATime(sessionId, async () => {
+  return stateWrites.run(sessionId, async () => {
     const state = await getSessionState(tenantId, sessionId);
     for (const [path, value] of Object.entries(updates)) setPathMutable(state, path, value);
     await writeState(tenantId, sessionId, state);

@@ -1,7 +1,7 @@
 // A session is one run of an app for one person, with its own state and name. Some kinds only anchor a conversation.
 import { randomUUID } from 'node:crypto';
 import { and, count, desc, eq, getTableColumns, lt, or, type SQL } from 'drizzle-orm';
-import { oneAtATime } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
 import type { SessionOwner, Viewer } from '../viewer.ts';
@@ -126,6 +126,8 @@ async function latest(tenantId: string, appId: string, kind: SessionKind, owner?
   return (await listSessions(tenantId, appId, kind, owner, { limit: 1 }))[0] ?? null;
 }
 
+const openings = new KeyedQueue();
+
 /** Two openings at the same moment get the same session, not two new ones. */
 function latestOrNew(
   tenantId: string,
@@ -134,8 +136,8 @@ function latestOrNew(
   owner: SessionOwner | undefined,
   fresh: () => NewSession,
 ): Promise<SessionRecord> {
-  return oneAtATime(
-    `open:${kind}:${appId}`,
+  return openings.run(
+    `${kind}:${appId}`,
     async () =>
       (await latest(tenantId, appId, kind, owner)) ?? createSession(tenantId, appId, { ...owner, ...fresh(), kind }),
   );

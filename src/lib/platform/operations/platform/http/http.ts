@@ -2,7 +2,7 @@
 // happens on the wire is a result.
 import { lookup } from 'node:dns';
 import { z } from 'zod';
-import { fewAtATime } from '#base/keyed-queue.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { netFetch } from '#infra/net-fetch.ts';
 import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
 import { defineOperation } from '#platform/operations/operation.ts';
@@ -16,6 +16,7 @@ const DEFAULT_MAX_BYTES = 256 * 1024;
 const HARD_MAX_BYTES = 10 * 1024 * 1024;
 /** Of one app. Each may hold the largest answer until its time is up, and an app can ask for thousands at once. */
 const MAX_REQUESTS = 20;
+const requestsByApp = new KeyedQueue(MAX_REQUESTS);
 
 const SecretHeader = z.object({
   secretRef: z.string().regex(/^[A-Za-z][A-Za-z0-9_.-]{0,127}$/, {
@@ -85,7 +86,7 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
             if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
           },
         });
-      return fewAtATime(`http:${appId}`, MAX_REQUESTS, () => exchange(url, request, send));
+      return requestsByApp.run(appId, () => exchange(url, request, send));
     },
   });
 
