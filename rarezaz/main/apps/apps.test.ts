@@ -106,10 +106,11 @@ describe('an install', () => {
   });
 
   test('brings its assets, and reaches nobody when one is refused', async () => {
-    apps.onInstalled = vi.fn();
+    const installed = vi.fn();
+    apps.on('installed', installed);
     const asset = { name: 'logo.png', mimeType: 'image/png', bytes: new Uint8Array(3) };
     await install(spec('a'), { assets: [asset] });
-    expect(apps.onInstalled).toHaveBeenCalledExactlyOnceWith('a');
+    expect(installed).toHaveBeenCalledExactlyOnceWith('a');
     await expect(install(spec('b'), { assets: [{ ...asset, name: '../x' }] })).rejects.toThrow('Invalid asset name');
     expect([apps.installedVersion('a'), apps.installedVersion('b')]).toEqual([null, undefined]);
   });
@@ -134,14 +135,15 @@ test('the list passes over strangers in its folder and judges apps by this very 
 });
 
 test('a removal takes row, record and data, also of an app without a record', async () => {
-  apps.onRemoved = vi.fn();
+  const removed = vi.fn();
+  apps.on('removed', removed);
   await install(spec('a'));
   apps.setLauncher('a', { path: '/x', name: 'X' });
   await apps.remove('a');
-  expect(apps.onRemoved).toHaveBeenLastCalledWith('a', { path: '/x', name: 'X' });
+  expect(removed).toHaveBeenLastCalledWith('a', { path: '/x', name: 'X' });
   expect([await db.select().from(appRows).where(eq(appRows.id, 'a')), records()]).toEqual([[], []]);
   await apps.remove('a');
-  expect(apps.onRemoved).toHaveBeenLastCalledWith('a', null);
+  expect(removed).toHaveBeenLastCalledWith('a', null);
 });
 
 test('a draft from the Builder replaces the local one only where this host can run it', async () => {

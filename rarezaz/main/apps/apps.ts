@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { and, eq, ne, sql } from 'drizzle-orm';
+import { Emitter } from '#base/emitter.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
@@ -50,20 +51,24 @@ export interface RarezazAppMeta {
 
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 
+interface AppStoreEvents {
+  /** After every install, updates included. */
+  installed: [appId: string];
+  removed: [appId: string, launcher: LauncherRecord | null];
+}
+
 /**
  * The apps installed on this device. Each has two halves: its row in the database, to which all of its data belongs, and
  * its install record. An update never touches the data; a removal deletes all of it.
  */
-export class AppStore {
+export class AppStore extends Emitter<AppStoreEvents> {
   /** Owns every app on this device. */
   readonly tenantId: string;
-  /** After every install, updates included. */
-  onInstalled: (appId: string) => void = () => {};
-  onRemoved: (appId: string, launcher: LauncherRecord | null) => void = () => {};
   readonly #rowWrites = new TaskQueue();
   readonly #records: InstallRecords;
 
   constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
+    super();
     this.tenantId = viewer.user.id;
     this.#records = new InstallRecords(join(dataDir, 'installs'));
   }
@@ -110,7 +115,7 @@ export class AppStore {
     };
     const { launcher, launchAtLogin, windowBounds } = earlier ?? {};
     this.#records.write({ ...record, launcher, launchAtLogin, windowBounds });
-    this.onInstalled(id);
+    this.emit('installed', id);
     return { ok: true, app: toInstalledApp(record, title) };
   }
 
@@ -171,7 +176,7 @@ export class AppStore {
     const launcher = this.launcher(appId);
     await deleteApp(appId);
     this.#records.delete(appId);
-    this.onRemoved(appId, launcher);
+    this.emit('removed', appId, launcher);
   }
 
   /** Answers by the app's row alone, whether or not there is an install record. */

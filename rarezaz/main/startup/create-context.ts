@@ -42,16 +42,16 @@ export function createContext(
   const broadcast = broadcastToAll(shell);
 
   windows.integration = integration;
-  windows.onChange = () => broadcast('windows:changed');
-  windows.onOpened = (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode });
+  windows.on('changed', () => broadcast('windows:changed'));
+  windows.on('opened', (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode }));
   shell.on('accent-color-changed', () => broadcast('host:accent', { accentColor: shell.accentColor }));
-  apps.onRemoved = (appId, launcher) => {
+  apps.on('removed', (appId, launcher) => {
     integration.forget(appId);
     windows.closeAll(appId);
     rarezazHost.revokeAll(appId);
     inBackground('launcher', launchers.remove(appId, launcher));
-  };
-  apps.onInstalled = appId => inBackground('launcher', launchers.refresh(appId));
+  });
+  apps.on('installed', appId => inBackground('launcher', launchers.refresh(appId)));
 
   return {
     shell,

@@ -22,8 +22,6 @@ beforeEach(async () => {
   apps = new AppStore({ dataDir: data.folder, viewer });
   sessions = new AppSessions({ viewer }, apps);
   windows = new AppWindows({ shell, apps, sessions, linkRule: { onLink() {} }, cloudUrl: 'https://kivo.invalid' });
-  windows.onChange = vi.fn();
-  windows.onOpened = vi.fn();
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -45,6 +43,8 @@ const routeOf = (session: { id: string }, id = 'a:1') => `/app/${encodeURICompon
 
 test('an app has one window, which follows to the asked session', async () => {
   await install({ window: { initial: { w: 900, h: 600 }, titleBar: 'overlay' } });
+  const opened = vi.fn();
+  windows.on('opened', opened);
   const window = await open();
   const [first] = await sessions.list('a:1');
   expect(window.options).toMatchObject({
@@ -55,7 +55,7 @@ test('an app has one window, which follows to the asked session', async () => {
     height: 600,
     titleBar: 'hidden',
   });
-  expect(windows.onOpened).toHaveBeenCalledExactlyOnceWith('a:1', 'switcher');
+  expect(opened).toHaveBeenCalledExactlyOnceWith('a:1', 'switcher');
 
   window.isMinimized = true;
   expect(await open()).toBe(window);

@@ -1,3 +1,4 @@
+import { Emitter } from '#base/emitter.ts';
 import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
 import type { Bounds, DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppSessions } from '../apps/app-sessions.ts';
@@ -18,18 +19,22 @@ export interface AppWindowsOptions {
 /** A dragged window fires many events; only the place where it comes to rest is worth a write. */
 const REST_MS = 400;
 
-/** The windows in which installed apps run. */
-export class AppWindows {
+interface AppWindowsEvents {
   /** A window opened or closed. */
-  onChange: () => void = () => {};
-  /** A new window opened; not when an earlier one was brought forward. */
-  onOpened: (appId: string, mode: RarezazSessionMode) => void = () => {};
+  changed: [];
+  /** A new window opened; not when an existing one was focused. */
+  opened: [appId: string, mode: RarezazSessionMode];
+}
+
+/** The windows in which installed apps run. */
+export class AppWindows extends Emitter<AppWindowsEvents> {
   integration: { attach(window: ShellWindow, appId: string, sessionId: string): void } | undefined;
 
   readonly #windows = new Map<string, { readonly appId: string; readonly window: ShellWindow }>();
   readonly #options: AppWindowsOptions;
 
   constructor(options: AppWindowsOptions) {
+    super();
     this.#options = options;
   }
 
@@ -66,8 +71,8 @@ export class AppWindows {
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
     if (remembers) this.#rememberBounds(appId, window);
     this.integration?.attach(window, appId, session);
-    this.onChange();
-    this.onOpened(appId, mode);
+    this.emit('changed');
+    this.emit('opened', appId, mode);
     return window;
   }
 
@@ -102,7 +107,7 @@ export class AppWindows {
     this.#windows.set(key, { appId, window });
     window.on('closed', () => {
       if (this.#windows.get(key)?.window === window) this.#windows.delete(key);
-      this.onChange();
+      this.emit('changed');
     });
   }
 
