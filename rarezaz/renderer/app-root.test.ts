@@ -28,7 +28,7 @@ const emit = (event: 'host:upgrade-required' | 'host:update-state' | 'host:navig
 const calls = (channel: string) =>
   opened.page.evaluate(channel => window.tested.bridge.calls.filter(([name]) => name === channel), channel);
 
-/** The host's answer about an app with that document and those sessions, the first of them open. */
+/** The `apps.open` reply for an app with this document and these sessions; the first session is open. */
 function openedApp(id: string, spec: object, names = ['First']): Record<keyof OpenedApp, unknown> {
   const app = { id, name: 'Notes', minHostVersion: '9.1.0', provenance: 'local' };
   const sessions = names.map(name => ({ id: name, name, createdAt: '2026-01-01T00:00:00Z' }));
@@ -41,7 +41,7 @@ async function openApp(id: string, ...rest: [spec: object, names?: string[]]): P
   await emit('host:navigate', { route: `/app/${id}` });
 }
 
-test('an app that cannot be opened leaves the way back', async () => {
+test('an app that fails to open shows the error and a Back button', async () => {
   await answer('apps.open', 'This app was revoked');
   await emit('host:navigate', { route: '/app/gone' });
   await text('This app was revoked');
@@ -49,7 +49,7 @@ test('an app that cannot be opened leaves the way back', async () => {
   await text('No apps installed yet.');
 });
 
-test('an app for a newer host says what it needs, or what of it is missing', async () => {
+test('an app written for a newer host shows the required version, or counts its unsupported parts', async () => {
   await openApp('future', { ...appSpec(), version: '9.0' });
   await text('Kivo Rarezaz needs to be updated (≥ 9.1.0)');
 
@@ -60,7 +60,7 @@ test('an app for a newer host says what it needs, or what of it is missing', asy
   await button('Back').click();
 });
 
-test('the list of sessions still hears the keyboard when a session has gone from it', async () => {
+test('the session list keeps keyboard focus after a session is deleted', async () => {
   const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
   await openApp('notes', spec, ['First', 'Second']);
   await button('First').click();
@@ -74,7 +74,7 @@ test('the list of sessions still hears the keyboard when a session has gone from
   await button('Back').click();
 });
 
-test('a host that is too old leads to its update on whatever way is open', async () => {
+test('the upgrade banner uses the updater, and falls back to the download page', async () => {
   await emit('host:upgrade-required', { minHostVersion: null });
   await text('Kivo Rarezaz needs to be updated before cloud features work again.');
   await button('Update Kivo Rarezaz').click();
@@ -89,7 +89,7 @@ test('a host that is too old leads to its update on whatever way is open', async
   await button('Restart to update to 2.0.0').click();
   expect(await calls('updater.install')).toHaveLength(1);
 
-  // Nothing newer was found: the download page may have more.
+  // The updater found no newer version, but the download page may have one.
   await emit('host:update-state', { phase: 'idle', checkedAt: null });
   await answer('updater.check', { phase: 'idle', checkedAt: null });
   await button('Update Kivo Rarezaz').click();

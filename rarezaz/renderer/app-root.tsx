@@ -10,12 +10,12 @@ import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
 import type { AppRunView } from './run/app-run-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 
-// All that draws apps is far larger than the rest, and the launchpad needs nothing of it.
+// Code-split: the app renderer is most of the bundle, and the launchpad doesn't need it.
 const loadRunView = () => import('./run/app-run-view.tsx');
-// An app's window asks for it before it knows anything else.
+// In an app's window, start loading the chunk before the first render.
 if (screenFor(currentRoute()).kind === 'app') void loadRunView();
 
-/** Undefined until it is there. React's own `lazy` would hold it back for 300 ms after the first empty frame. */
+/** Undefined until loaded. Not `React.lazy`: Suspense delays the reveal by 300 ms after showing a fallback. */
 function useRunView(isWanted: boolean): typeof AppRunView | undefined {
   const [module, setModule] = useState<{ readonly AppRunView: typeof AppRunView }>();
   useEffect(() => {
@@ -24,7 +24,7 @@ function useRunView(isWanted: boolean): typeof AppRunView | undefined {
   return module?.AppRunView;
 }
 
-/** The one root of every window: its route decides the screen. */
+/** The root component of every window; the route selects the screen. */
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
   const [route, setRoute] = useHashRoute();
   const [cloud, setCloud] = useState(host.cloud);
@@ -43,8 +43,8 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
   }, [host.platform, isStandalone, scheme]);
 
   useEffect(() => {
-    showAccent(host.accentColor);
-    return onHostEvent('host:accent', ({ accentColor }) => showAccent(accentColor));
+    applyAccent(host.accentColor);
+    return onHostEvent('host:accent', ({ accentColor }) => applyAccent(accentColor));
   }, [host.accentColor]);
 
   useEffect(() => onHostEvent('host:navigate', event => setRoute(event.route)), [setRoute]);
@@ -88,8 +88,8 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
   );
 }
 
-/** Without a colour of the desktop's, the stylesheet has its own. */
-function showAccent(color: string | null): void {
+/** Without a system accent colour, the stylesheet's default applies. */
+function applyAccent(color: string | null): void {
   const { style } = document.documentElement;
   const triplet = color && hexToHslTriplet(color);
   if (triplet) style.setProperty('--kivo-system-accent', triplet);

@@ -21,7 +21,7 @@ async function bootstrapRenderer(): Promise<void> {
   installCloudFetchShim();
   setPublicBaseUrl(host.cloud.baseUrl);
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
-  // Chooses the right glyphs for Chinese and Japanese, and the voice of a screen reader.
+  // `lang` selects the right CJK glyph variants and the screen reader's voice.
   document.documentElement.lang = locale;
   const messages = await localeMessages[locale]();
   root.render(

@@ -1,5 +1,5 @@
 import { config } from 'zod/v4/core';
 
-// The pages' policy forbids code made from text, which the schema validator would otherwise write for speed. It looks
-// once, when the first schema is made, so this module comes before all others.
+// The Content Security Policy forbids `new Function`, which Zod uses to compile schemas. Zod reads this setting once,
+// when the first schema is created, so import this module first.
 config({ jitless: true });

@@ -1,4 +1,4 @@
-// The whole contract between the host and the pages of its windows: what a page can ask, and what the host tells it.
+// The IPC contract between the host and its pages: the calls a page can make and the events the host emits.
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
 import type { HostCapabilities } from '#platform/dsl/compatibility/compatibility.ts';
 import type {
@@ -31,21 +31,21 @@ import type { PopupMenuEntry, RarezazIntegrationModel } from './integration-mode
 import type { StreamFrame, StreamRequest } from './stream-relay.ts';
 import type { UpdateState } from './update-state.ts';
 
-/** Channel to what a page sends and what it gets. A failed call rejects with an `IpcErrorEnvelope` in the field `ipc`. */
+/** Request and reply types by channel. A failed call rejects with an `IpcErrorEnvelope` in the error's `ipc` field. */
 export interface HostCalls {
   'host.info': Call<undefined, HostInfo>;
 
-  /** The most recently updated first. */
+  /** Most recently updated first. */
   'apps.list': Call<undefined, readonly InstalledApp[]>;
-  /** With the app's latest session where the asked one isn't there. */
+  /** Falls back to the app's latest session if the requested one doesn't exist. */
   'apps.open': Call<{ appId: string; sessionId?: string | undefined }, OpenedApp>;
-  /** Without a path, asks the person for the file. */
+  /** Without a path, shows a file picker. */
   'apps.installPackage': Call<{ path?: string | undefined }, InstallResult>;
   'apps.installSpec': Call<{ spec: unknown; source?: AppSource | undefined }, InstallResult>;
   /** Deletes all of the app's data as well. */
   'apps.remove': Call<{ appId: string }, Done>;
 
-  /** The newest first, at most 100. */
+  /** Newest first, at most 100. */
   'sessions.list': Call<{ appId: string }, readonly SessionSummary[]>;
   'sessions.create': Call<{ appId: string }, SessionSummary>;
   'sessions.rename': Call<{ sessionId: string; name: string }, Done>;
@@ -64,7 +64,7 @@ export interface HostCalls {
   'cloud.setToken': Call<{ token: string }, CloudStatus>;
   'cloud.logout': Call<undefined, CloudStatus>;
   'cloud.status': Call<undefined, CloudStatus>;
-  /** Opens the service's sign-in page in the browser. The sign-in itself arrives later, as `cloud:changed`. */
+  /** Opens the service's sign-in page in the browser. The result arrives later as `cloud:changed`. */
   'cloud.login': Call<undefined, { readonly url: string }>;
   'cloud.me': Call<undefined, CloudUser | null>;
   'cloud.apps.list': Call<undefined, readonly ListedCloudApp[]>;
@@ -92,15 +92,15 @@ export interface HostCalls {
   'apps.running': Call<undefined, readonly string[]>;
 
   'rarezaz.apply': Call<{ appId: string; model: RarezazIntegrationModel }, Done>;
-  /** Lets the app read what the person dropped on it. */
+  /** Grants the app read access to files that the user dropped on it. */
   'rarezaz.grantPaths': Call<{ appId: string; paths: readonly string[] }, Done>;
-  /** Replies with the place of the chosen entry in the list. */
+  /** Replies with the index of the chosen entry, or null if the menu was dismissed. */
   'rarezaz.popupMenu': Call<{ items: readonly PopupMenuEntry[] }, { readonly index: number | null }>;
 
   'apps.createLauncher': Call<{ appId: string }, Done & { readonly path: string }>;
   'apps.removeLauncher': Call<{ appId: string }, Done>;
 
-  /** Web and mail addresses only. */
+  /** Only http(s) and mailto URLs. */
   'shell.openExternal': Call<{ url: string }, Done>;
 
   'updater.state': Call<undefined, UpdateState>;
@@ -111,11 +111,11 @@ export interface HostCalls {
   'cloud.request': Call<CloudProxyRequest, CloudProxyResponse>;
 
   'updater.openWindow': Call<undefined, Done>;
-  /** Asks the person first, unless the page already has. */
+  /** Asks the user for confirmation, unless `confirmed` is set. */
   'updater.moveToApplications': Call<{ confirmed?: boolean | undefined } | undefined, { readonly ok: boolean }>;
 }
 
-/** Event to what it carries. Nothing is kept for pages that open or subscribe later. */
+/** Payload types by event. Events are not replayed to pages that open or subscribe later. */
 export interface HostEvents {
   'apps:changed': undefined;
   /** An app's window opened or closed. */
@@ -124,13 +124,13 @@ export interface HostEvents {
   'host:update-state': UpdateState;
   'host:upgrade-required': { readonly minHostVersion: string | null };
   'cloud:changed': CloudStatus;
-  /** A package file that the desktop handed over could not be installed. */
+  /** A package file opened from the desktop failed to install. */
   'host:install-result': FailedInstall;
-  /** To the window that started the stream. */
+  /** Sent only to the window that started the stream. */
   'stream:frame': StreamFrame;
-  /** To one window, which is to show that route. */
+  /** Sent to one window, which should navigate to the route. */
   'host:navigate': { readonly route: string };
-  /** To one window: the person chose something of the app's integration model. */
+  /** Sent to one window: the user triggered one of the app's menu items, shortcuts or tray commands. */
   'host:command': { readonly appId: string; readonly commandId: string };
 }
 
@@ -144,7 +144,7 @@ interface Call<Request, Reply> {
   readonly reply: Reply;
 }
 
-/** The reply of commands that have nothing to tell. */
+/** The reply of commands that return no data. */
 export interface Done {
   readonly ok: true;
 }
@@ -152,13 +152,13 @@ export interface Done {
 export interface HostInfo {
   readonly hostVersion: string;
   readonly contractVersion: number;
-  /** The system's id: "darwin", "win32" or "linux". */
+  /** `process.platform`: "darwin", "win32" or "linux". */
   readonly platform: string;
   readonly dataDir: string;
   readonly capabilities: HostCapabilities;
   readonly cloud: CloudStatus;
   readonly locale: string;
-  /** Hexadecimal text, or null where the desktop has no such colour. */
+  /** A hex colour, or null if the desktop has no accent colour. */
   readonly accentColor: string | null;
 }
 
@@ -174,7 +174,7 @@ export interface FileUpload {
   readonly bytes: Uint8Array;
 }
 
-/** The fields go to the service as they are. */
+/** Passed to the service unchanged. */
 export interface NewCloudApp {
   readonly target?: AppTarget | undefined;
   readonly [field: string]: unknown;

@@ -3,7 +3,7 @@ import type { SessionState } from '#platform/runtime/transport/transport.ts';
 import type { ModelTier } from './cloud.ts';
 import type { AppTarget, InstalledApp } from './installed-app.ts';
 
-/** All that the Builder's screen needs when it opens an app. */
+/** Everything the Builder screen needs to open an app. */
 export interface OpenedBuilder {
   readonly app: InstalledApp;
   /** The draft as the service sent it, which this host may be unable to install. */
@@ -14,7 +14,7 @@ export interface OpenedBuilder {
   readonly builderSession: BuilderSession;
   readonly modelTier: ModelTier | null;
   readonly liveTurnActive: boolean;
-  /** The service's own records of the chat. */
+  /** The chat history as the service sent it, unvalidated. */
   readonly initialMessages: readonly unknown[];
   readonly initialTokenStats: TokenStats;
   readonly previewSessionId: string;
@@ -44,6 +44,6 @@ export interface BuilderTurnState {
 export interface PreviewSpecResult {
   readonly compatible: boolean;
   readonly missing: readonly MissingRequirement[];
-  /** Empty when a refusal names none. */
+  /** Empty if the install was refused without naming a version. */
   readonly minHostVersion: string;
 }

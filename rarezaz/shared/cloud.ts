@@ -3,9 +3,9 @@ import type { AppTarget } from './installed-app.ts';
 /** The host's connection to the service. */
 export interface CloudStatus {
   readonly baseUrl: string;
-  /** A device token is held. */
+  /** The host has a device token. */
   readonly loggedIn: boolean;
-  /** The service has demanded a newer host, and no call leaves this one any more. */
+  /** The service requires a newer host; all further calls fail without being sent. */
   readonly upgradeRequired: boolean;
 }
 
@@ -64,10 +64,10 @@ export interface CheckedUpdates {
 
 type HeaderPairs = readonly (readonly [name: string, value: string])[];
 
-/** A page's own request to the service. The host passes on only those that its pages are meant to make. */
+/** A page's `fetch` to the service. The host proxies only allow-listed routes. */
 export interface CloudProxyRequest {
   readonly method: string;
-  /** From "/api/" on, with the query. */
+  /** Starts with "/api/" and includes the query string. */
   readonly path: string;
   readonly headers: HeaderPairs;
   readonly body: Uint8Array | null;

@@ -9,7 +9,7 @@ export interface InstalledApp {
   readonly id: string;
   readonly name: string;
   readonly description: string | null;
-  /** Times are ISO 8601 texts in UTC. */
+  /** Timestamps are ISO 8601 strings in UTC. */
   readonly installedAt: string;
   readonly updatedAt: string;
   readonly source: AppSource;
@@ -18,13 +18,13 @@ export interface InstalledApp {
   readonly verified: boolean;
   /** "own", "local", or what the service says of a package: "reviewed", "unreviewed". */
   readonly provenance: string;
-  /** Null for an app that was handed in as a bare document. */
+  /** Null for an app installed from a bare document. */
   readonly versionId: string | null;
   readonly requires: SpecRequirements;
   readonly permissions: readonly string[];
   /** Where the app runs: in a window of its own, or on the web. */
   readonly target: AppTarget;
-  /** Whether this very host can run the app, and what it lacks otherwise. */
+  /** Whether this host can run the app; if not, `missing` lists what it lacks. */
   readonly compatible: boolean;
   readonly missing: readonly MissingRequirement[];
   readonly minHostVersion: string;
@@ -33,11 +33,11 @@ export interface InstalledApp {
   readonly launcherPath: string | null;
 }
 
-/** How an app came: from a package file, from the user's own account or the Builder, or as a bare document. */
+/** Where an app came from: a package file, the user's own account or the Builder, or a bare document. */
 export type AppSource = 'package' | 'own' | 'local';
 export type AppTarget = 'rarezaz' | 'web';
 
-/** As the service or the package names the author; services may add fields. */
+/** The author as given by the service or the package; services may add fields. */
 export interface AppAuthor {
   readonly userId: string;
   readonly username?: string | null | undefined;
@@ -69,17 +69,17 @@ export interface SessionSummary {
   readonly createdAt: string;
 }
 
-/** All that an app's window needs before it draws. */
+/** Everything an app's window needs for its first render. */
 export interface OpenedApp {
   readonly app: InstalledApp;
   /** As stored. The page loads it tolerantly. */
   readonly spec: AppSpec;
   readonly session: SessionSummary;
-  /** The newest first, at most 100. */
+  /** Newest first, at most 100. */
   readonly sessions: readonly SessionSummary[];
   readonly initialState: SessionState;
-  /** The main agents' chats, one after the other. */
+  /** The chat histories of the main agents, concatenated. */
   readonly initialMessages: readonly AgentMessage[];
-  /** Always empty: a page picks up pending work of agents by their outcomes. */
+  /** Always empty: a page resumes pending agent work from the invoke outcomes instead. */
   readonly initialActivities: readonly Activity[];
 }

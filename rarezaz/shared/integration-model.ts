@@ -1,8 +1,8 @@
 import type { RarezazSessionMode, RarezazShortcut, RarezazWindow } from '#platform/dsl/document/rarezaz.ts';
 
 /**
- * What an app wants of the desktop around its window. Its page evaluates and translates the app's declaration into this
- * plain record, and keeps the actions: what the user picks comes back to it by command id.
+ * An app's desktop integration: window, menus, tray, shortcuts and badge. The page evaluates and localises the app's
+ * declaration into this plain data and keeps the actions; the host reports the user's choice by command id.
  */
 export interface RarezazIntegrationModel {
   readonly window?: RarezazWindow | undefined;
@@ -13,7 +13,7 @@ export interface RarezazIntegrationModel {
     readonly accelerator: string;
     readonly scope: RarezazShortcut['scope'];
   }[];
-  /** The count in decimal digits; empty for none. */
+  /** The count as a decimal string; empty for no badge. */
   readonly dockBadge: string;
   readonly sessions?: RarezazSessionMode | undefined;
   readonly singleInstance?: boolean | undefined;
@@ -32,24 +32,24 @@ export type HostMenuItem =
   | { readonly separator: true }
   | { readonly label: string; readonly enabled: boolean; readonly items: readonly HostMenuItem[] }
   | {
-      /** The command; absent when the item has no actions. */
+      /** The command id; absent when the item has no actions. */
       readonly id?: string | undefined;
       readonly label: string;
       readonly accelerator?: string | undefined;
       readonly enabled: boolean;
     };
 
-/** An entry of a context menu that a page asks for. */
+/** An entry of a context menu that a page requests. */
 export type PopupMenuEntry =
   | { readonly separator: true }
   | {
       readonly label: string;
       readonly enabled?: boolean | undefined;
-      /** For pages that draw the menu themselves. */
+      /** Only used when the page renders the menu itself. */
       readonly danger?: boolean | undefined;
     };
 
-/** The count that a badge value stands for: a number of at least 1, or a text of digits. All else is no badge. */
+/** The badge count for a number of at least 1 or a string of digits; 0 (no badge) for anything else. */
 export function dockBadgeCount(value: unknown): number {
   const count = typeof value === 'string' && /^\s*\d+\s*$/.test(value) ? Number(value) : value;
   return typeof count === 'number' && Number.isFinite(count) && count >= 1 ? Math.floor(count) : 0;

@@ -1,4 +1,4 @@
-// How the pages of the host's windows reach the host.
+// Typed IPC helpers for pages.
 import { fieldAt } from '#base/records.ts';
 import { TransportError } from '#platform/runtime/transport/transport.ts';
 import type { HostChannel, HostEvent, HostEvents, HostReply, HostRequest } from './api.ts';
@@ -8,14 +8,14 @@ import type { PageBridge } from './page-bridge.ts';
 type Request<Channel extends HostChannel> =
   undefined extends HostRequest<Channel> ? [request?: HostRequest<Channel>] : [request: HostRequest<Channel>];
 
-/** Fails with a `TransportError` where the page runs outside the host's windows. */
+/** Throws a `TransportError` if the page runs outside a host window. */
 export function getRarezazBridge(): PageBridge {
   const bridge = globalThis.window?.kivoRarezaz;
   if (!bridge) throw new TransportError('rarezaz bridge unavailable');
   return bridge;
 }
 
-/** Every failure is a `TransportError`. */
+/** Always rejects with a `TransportError`. */
 export async function invokeHost<Channel extends HostChannel>(
   channel: Channel,
   ...[request]: Request<Channel>
@@ -27,12 +27,12 @@ export async function invokeHost<Channel extends HostChannel>(
   }
 }
 
-/** Calls the host where nobody waits for the reply, and nothing is lost with a failure. */
+/** Fire-and-forget call. A failure is only logged. */
 export function tellHost<Channel extends HostChannel>(channel: Channel, ...request: Request<Channel>): void {
-  invokeHost(channel, ...request).catch(() => {});
+  invokeHost(channel, ...request).catch(error => console.warn(`[kivo] ${channel} failed:`, error));
 }
 
-/** Returns the function that ends the subscription. */
+/** Returns the unsubscribe function. */
 export function onHostEvent<Event extends HostEvent>(
   event: Event,
   callback: (payload: HostEvents[Event]) => void,
@@ -40,7 +40,7 @@ export function onHostEvent<Event extends HostEvent>(
   return getRarezazBridge().on(event, payload => callback(payload as HostEvents[Event]));
 }
 
-/** What a shell may put in front of a failed call's message when it can't carry the envelope. */
+/** The prefix that a shell may add to an error message when it can't pass the envelope. */
 const SHELL_PREFIX = /^Error invoking remote method '[^']+': (Error: )?/;
 
 export function toTransportError(failure: unknown): TransportError {

@@ -1,8 +1,8 @@
-/** The form in which a failure crosses to a page: as the field `ipc` of the error, or at the end of a stream. */
+/** An error serialised for a page: in the `ipc` field of a rejection, or in a stream's "end" frame. */
 export interface IpcErrorEnvelope {
   readonly __kivoIpcError: true;
   readonly message: string;
-  /** An HTTP status, or the host's own in the same sense. Absent for failures that nobody has classed. */
+  /** An HTTP status, from the service or assigned by the host. Absent for unclassified errors. */
   readonly status?: number | undefined;
   readonly code?: string | undefined;
 }

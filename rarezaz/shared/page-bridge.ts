@@ -1,19 +1,19 @@
-/** All that a page has of the host. */
+/** The host API exposed to pages as `window.kivoRarezaz`. */
 export interface PageBridge {
-  /** Rejects when the host's handler fails; the error then carries the handler's message and its field `ipc`. */
+  /** Rejects when the host's handler throws; the error carries the handler's message and its `ipc` field. */
   invoke(channel: string, request?: unknown): Promise<unknown>;
-  /** Returns the function that ends the subscription. */
+  /** Returns the unsubscribe function. */
   on(event: string, callback: (payload: unknown) => void): () => void;
   assetUrl(appId: string, name: string, versionId?: string): string;
   /** Whether this is an app's own window. */
   isStandalone(): boolean;
-  /** The local path of a file that the person dropped here or picked; "" when there is none. */
+  /** The local path of a file that the user dropped or picked; "" if it has none. */
   pathForFile(file: File): string;
 }
 
 declare global {
   interface Window {
-    /** Absent where the page runs outside the host's windows. */
+    /** Absent if the page runs outside a host window. */
     readonly kivoRarezaz?: PageBridge;
   }
 }

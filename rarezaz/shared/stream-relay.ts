@@ -9,7 +9,7 @@ import type {
 import type { ModelTier } from './cloud.ts';
 import type { IpcErrorEnvelope } from './ipc-error.ts';
 
-/** A stream of the service that the host relays to the window that asked for it. */
+/** A service stream that the host relays to the requesting window. */
 export type StreamRequest =
   | { readonly kind: 'ai'; readonly req: AiStreamRequest }
   | { readonly kind: 'agent-invoke'; readonly req: AgentInvokeRequest }
@@ -28,7 +28,7 @@ export interface BuilderInvokeRequest {
 export interface BuilderSubscribeRequest {
   readonly appId: string;
   readonly sessionId: string;
-  /** The highest sequence number already seen; -1, also when absent, asks for the whole turn. */
+  /** The highest sequence number already received; -1 (the default) replays the whole turn. */
   readonly fromSeq?: number | undefined;
 }
 
@@ -40,15 +40,15 @@ export interface BuilderEvent {
 
 export interface BuilderStreamItem {
   readonly ev: BuilderEvent;
-  /** The event's place in its turn, when the stream gave one. */
+  /** The event's sequence number within its turn, if the stream gave one. */
   readonly seq: number | null;
 }
 
-/** One piece of the stream with that id. */
+/** One frame of the stream with this id. */
 export type StreamFrame = { readonly id: string } & (
   | { readonly kind: 'ai'; readonly frame: AiStreamFrame }
   | { readonly kind: 'agent'; readonly item: AgentStreamItem }
   | { readonly kind: 'builder'; readonly item: BuilderStreamItem }
-  /** The last one. Without an error when the stream ended as it should or was cancelled. */
+  /** The final frame. Has no error if the stream completed or was cancelled. */
   | { readonly kind: 'end'; readonly error?: IpcErrorEnvelope | undefined }
 );

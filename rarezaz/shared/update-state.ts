@@ -1,14 +1,14 @@
-/** How far the host is with its own update. */
+/** The state of the host's self-update. */
 export type UpdateState =
-  /** This host can't update itself as long as it runs. */
+  /** This process can't self-update; the phase never changes. */
   | { readonly phase: 'unsupported'; readonly reason: UpdateUnsupportedReason }
-  /** `checkedAt`: the last check that found nothing, an ISO 8601 text. */
+  /** `checkedAt`: the ISO 8601 time of the last check that found no update. */
   | { readonly phase: 'idle'; readonly checkedAt: string | null }
   | { readonly phase: 'checking' }
   | {
       readonly phase: 'downloading';
       readonly version: string;
-      /** A whole number. */
+      /** An integer. */
       readonly percent: number;
       readonly transferred: number;
       /** 0 until known. */

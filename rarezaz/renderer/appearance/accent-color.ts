@@ -1,4 +1,4 @@
-/** Hue, saturation and lightness of a colour such as "#0a84ff", as stylesheets take them; null for any other text. */
+/** Converts a hex colour such as "#0a84ff" to the "H S% L%" triplet that the CSS variables hold; null if invalid. */
 export function hexToHslTriplet(color: string): string | null {
   const digits = /^#?([0-9a-f]{6})(?:[0-9a-f]{2})?$/i.exec(color.trim())?.[1];
   if (!digits) return null;

@@ -9,6 +9,6 @@ function subscribe(onChange: () => void): () => void {
   return () => preference?.removeEventListener('change', onChange);
 }
 
-/** The colours of the host's own screens, which follow the desktop. */
+/** The colour scheme of the host's own screens. Follows `prefers-color-scheme`. */
 export const usePreferredShellScheme = (): ShellScheme =>
   useSyncExternalStore(subscribe, () => (preference?.matches ? 'warm-dark' : 'warm'));

@@ -19,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a page’s request for the service goes by way of the host', async () => {
+test('proxies /api/ requests through the host and leaves other URLs alone', async () => {
   const response = await shimmed('/api/apps/x/members?page=2', {
     method: 'post',
     body: '{"a":1}',
@@ -45,7 +45,7 @@ test('a page’s request for the service goes by way of the host', async () => {
   }
 });
 
-test('refusals of the service are answers; those of the host look like a lost network', async () => {
+test('HTTP errors resolve as responses; host errors reject like a network failure', async () => {
   invoke.mockResolvedValue({ ...reply, status: 404 });
   expect(await shimmed('/api/x')).toMatchObject({ ok: false, status: 404 });
   invoke.mockResolvedValue({ ...reply, status: 204 });
@@ -56,7 +56,7 @@ test('refusals of the service are answers; those of the host look like a lost ne
   );
 });
 
-test('an abort ends the wait, and before the request sends nothing', async () => {
+test('aborting rejects a pending request, and an already aborted signal sends nothing', async () => {
   const abort = new AbortController();
   invoke.mockReturnValue(new Promise(() => {}));
   const waiting = shimmed('/api/x', { signal: abort.signal });
@@ -68,7 +68,7 @@ test('an abort ends the wait, and before the request sends nothing', async () =>
   expect(invoke).toHaveBeenCalledOnce();
 });
 
-test('a failed call tells what the host said, with or without its envelope', async () => {
+test('a failed host call keeps its message, with or without the error envelope', async () => {
   const ipc = { __kivoIpcError: true, message: 'no update is ready', status: 409, code: 'update_not_ready' };
   invoke.mockRejectedValue(Object.assign(new Error('x'), { ipc }));
   const { message, status, code } = ipc;

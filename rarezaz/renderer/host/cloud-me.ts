@@ -4,7 +4,7 @@ import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
 let lookup: Promise<CloudUser | null> | undefined;
 
-/** Who is signed in to the service. All screens share one question to the host; one that failed is asked again. */
+/** The signed-in user. The lookup is cached for all screens; a failed one is retried on the next call. */
 export function fetchCloudMe(): Promise<CloudUser | null> {
   lookup ??= invokeHost('cloud.me').catch(() => {
     lookup = undefined;

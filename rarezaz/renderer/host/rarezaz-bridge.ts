@@ -1,7 +1,7 @@
 import type { RarezazBridge } from '#app-renderer/host/rarezaz-bridge.ts';
 import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 
-/** What the host gives to the page of one desktop app. */
+/** Connects a desktop app's page to its menus, tray and shortcuts in the host. */
 export function createRarezazBridge(appId: string): RarezazBridge {
   return {
     publish(model) {

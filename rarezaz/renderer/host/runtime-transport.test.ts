@@ -16,14 +16,14 @@ beforeEach(() => {
   vi.stubGlobal('window', { kivoRarezaz: bridge });
 });
 
-test('saving never fails, even without a host', async () => {
+test('a failed state save is logged, not thrown', async () => {
   vi.stubGlobal('window', {});
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   await rarezazRuntimeTransport.saveSessionState('s1', {});
   expect(warn).toHaveBeenCalledWith('[kivo] state save failed:', expect.any(Error));
 });
 
-test('files go to the host as bytes, and an app may read the local ones that it was given', async () => {
+test('uploads files as bytes, and grants the app read access to local files it was given', async () => {
   const file = new File(['hi'], 'local.txt');
   expect(await rarezazRuntimeTransport.uploadFile({ appId: 'app', file })).toBe(stored);
   const { pathForFile } = rarezazRuntimeTransport;
@@ -37,7 +37,7 @@ test('files go to the host as bytes, and an app may read the local ones that it 
   expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a b', fileId: '1/2' })).toBe('kivo-asset://file/a%20b/1%2F2');
 });
 
-test("the Builder's preview runs operations as whoever the author plays", async () => {
+test("the Builder's preview runs operations as the simulated viewer", async () => {
   await createPreviewRuntimeTransport({ previewAs: 'guest', previewSelf: undefined }).runOperation(request);
   expect(bridge.calls).toEqual([['runtime.runOperation', { ...request, previewAs: 'guest' }]]);
 });

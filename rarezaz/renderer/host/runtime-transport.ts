@@ -11,7 +11,7 @@ import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import { openHostStream } from './stream.ts';
 
-/** How the apps in the host's windows reach the host. */
+/** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   runOperation: request => invokeHost('runtime.runOperation', request),
   streamAi: streamAiFrames,
@@ -45,7 +45,7 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
   },
 };
 
-/** What an operation call of the Builder's preview simulates: who looks, and the roles that the author takes. */
+/** Sent with each operation call of the Builder's preview: the simulated viewer, or the author's own roles. */
 export type PreviewFields = Pick<RunOperationRequest, 'previewAs' | 'previewSelf'>;
 
 export const createPreviewRuntimeTransport = ({ previewAs, previewSelf }: PreviewFields): RuntimeTransport => ({
@@ -66,19 +66,19 @@ async function* streamAiFrames(req: AiStreamRequest): AsyncGenerator<AiStreamFra
 }
 
 /**
- * The failure of an agent's turn is its last event, since whoever follows the turn deals with it as with all others. A
- * connection that breaks under a running turn is none: the items just stop, and the follower takes the turn up again.
+ * A failed turn is yielded as a final `error` event, so the consumer has one error path. A connection lost mid-turn is
+ * not a failure: the stream just ends, and the consumer re-attaches.
  */
 async function* streamAgentItems(request: StreamRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem> {
-  let isUnderWay = request.kind === 'agent-reattach';
+  let hasStarted = request.kind === 'agent-reattach';
   for await (const frame of openHostStream(request, { signal })) {
     if (frame.kind === 'agent') {
-      isUnderWay = true;
+      hasStarted = true;
       yield frame.item;
     } else if (frame.kind === 'end' && frame.error) {
       const { message, code, status } = frame.error;
       const isBrokenConnection = status === undefined;
-      if (!(isUnderWay && isBrokenConnection)) yield { ev: { type: 'error', message, code }, seq: null };
+      if (!(hasStarted && isBrokenConnection)) yield { ev: { type: 'error', message, code }, seq: null };
     }
   }
 }

@@ -14,7 +14,7 @@ const refusal: IpcErrorEnvelope = { __kivoIpcError: true, message: 'No credits',
 const aiRequest = { kind: 'ai', req: { appId: 'app', params: {} } } as const;
 
 let bridge: ScriptedBridge;
-/** Settles the start of the stream. */
+/** The pending reply to `stream.start`. */
 let started: PromiseWithResolvers<{ id: string }>;
 beforeEach(() => {
   started = Promise.withResolvers();
@@ -22,14 +22,14 @@ beforeEach(() => {
   vi.stubGlobal('window', { kivoRarezaz: bridge });
 });
 
-/** Starts the stream with these frames sent before the page learns its id. */
+/** Emits these frames before `stream.start` resolves with the stream id. */
 function start(...frames: readonly StreamFrame[]): void {
   for (const frame of frames) bridge.emit('stream:frame', frame);
   started.resolve({ id: 's1' });
 }
 const cancels = () => bridge.calls.filter(([channel]) => channel === 'stream.cancel').length;
 
-/** What the stream yields, and at the end what it fails with. */
+/** Everything the stream yields, followed by the error if it throws. */
 async function readAll(stream: AsyncIterable<unknown>): Promise<unknown[]> {
   const items: unknown[] = [];
   try {
@@ -41,7 +41,7 @@ async function readAll(stream: AsyncIterable<unknown>): Promise<unknown[]> {
   return items;
 }
 
-test('yields the frames of its own stream in order, also those that came before its id', async () => {
+test('yields the frames of its own stream in order, including those that arrive before its id', async () => {
   const reading = readAll(openHostStream(aiRequest));
   start(ai('a'), ai('foreign', 's2'));
   await vi.waitFor(() => expect(bridge.calls).toHaveLength(1));
@@ -51,7 +51,7 @@ test('yields the frames of its own stream in order, also those that came before 
   expect([cancels(), bridge.listening]).toEqual([0, 0]);
 });
 
-test('a stream that cannot be started fails and leaves nothing behind', async () => {
+test('a stream that fails to start throws and removes its listener', async () => {
   started.reject(Object.assign(new Error('Busy'), { ipc: { ...refusal, message: 'Busy' } }));
   expect(await readAll(openHostStream(aiRequest))).toEqual([
     { name: 'TransportError', message: 'Busy', status: 402, code: 'no_credits' },
@@ -59,7 +59,7 @@ test('a stream that cannot be started fails and leaves nothing behind', async ()
   expect([cancels(), bridge.listening]).toEqual([0, 0]);
 });
 
-test('whoever stops reading early cancels the stream', async () => {
+test('returning from the iterator early cancels the stream', async () => {
   const stream = openHostStream(aiRequest);
   const first = stream.next();
   start(ai('a'));
@@ -88,38 +88,43 @@ const agent: StreamFrame = { id: 's1', kind: 'agent', item: { ev: { type: 'assis
 const agentFailure = { ev: { type: 'error', message: 'No credits', code: 'no_credits' }, seq: null };
 test.each([
   [
-    'AI text fails',
+    'AI text throws',
     () => rarezazRuntimeTransport.streamAi(aiRequest.req),
     [ai('a'), end(refusal)],
     [{ t: 'delta', text: 'a' }, failed],
   ],
   [
-    "an agent's turn tells it as an event",
+    'an agent turn yields an error event',
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
     [end(refusal)],
     [agentFailure],
   ],
   [
-    "an agent's turn that never began tells that too",
+    'an agent turn that never started yields an error event',
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
     [end(broken)],
     [{ ev: { type: 'error', message: 'terminated' }, seq: null }],
   ],
   [
-    "an agent's turn under way just stops when its connection breaks",
+    'a running agent turn ends silently on a lost connection',
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
     [agent, end(broken)],
     [{ ev: { type: 'assistant-text', text: 'Hi' }, seq: 4 }],
   ],
   [
-    'so does one that is taken up again',
+    'a re-attached agent turn ends silently on a lost connection',
     () => rarezazRuntimeTransport.reattachAgent({} as AgentReattachRequest),
     [end(broken)],
     [],
   ],
-  ['a refused Builder turn fails', () => builderTransport.invoke({} as BuilderInvokeRequest), [end(refusal)], [failed]],
   [
-    'a Builder turn under way just stops',
+    'a refused Builder turn throws',
+    () => builderTransport.invoke({} as BuilderInvokeRequest),
+    [end(refusal)],
+    [failed],
+  ],
+  [
+    'a running Builder turn ends silently',
     () => builderTransport.invoke({} as BuilderInvokeRequest),
     [builder('thinking'), end(refusal)],
     [{ ev: { type: 'thinking' }, seq: 1 }],
@@ -130,7 +135,7 @@ test.each([
   expect(await reading).toEqual(items);
 });
 
-test('a Builder turn whose chat has gone fails at once', async () => {
+test('a Builder turn with an aborted signal throws immediately', async () => {
   const reading = readAll(builderTransport.invoke({} as BuilderInvokeRequest, { signal: AbortSignal.abort() }));
   start();
   expect(await reading).toMatchObject([{ name: 'AbortError' }]);

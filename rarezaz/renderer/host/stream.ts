@@ -2,15 +2,15 @@ import { invokeHost, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.t
 import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 
 export interface HostStreamOptions {
-  /** Cancels the stream. The host then ends it, and the reader sees that end. */
+  /** Cancels the stream. The host then sends an "end" frame, which is still yielded. */
   readonly signal?: AbortSignal | undefined;
-  /** Fails with an "AbortError" instead of waiting for the end of a cancelled stream. */
+  /** Throw an `AbortError` instead of waiting for the "end" frame of a cancelled stream. */
   readonly failsOnAbort?: boolean;
 }
 
 /**
- * The frames of one relayed stream, "end" included. A stream that failed on its way ends with a frame that says so;
- * only one that could not be started fails here. Whoever stops reading early cancels the stream.
+ * Yields the frames of one relayed stream, including "end". A mid-stream error arrives in the "end" frame; only a
+ * failure to start throws. Returning from the iterator early cancels the stream.
  */
 export async function* openHostStream(
   request: StreamRequest,
@@ -19,7 +19,7 @@ export async function* openHostStream(
   let queue: StreamFrame[] = [];
   let id: string | undefined;
   let wake = () => {};
-  // Before the start: a host that refuses at once sends the end before the page has learnt the stream's id.
+  // Subscribe first: if the host refuses immediately, "end" arrives before `stream.start` has returned the id.
   const unsubscribe = onHostEvent('stream:frame', frame => {
     if (id !== undefined && frame.id !== id) return;
     queue.push(frame);

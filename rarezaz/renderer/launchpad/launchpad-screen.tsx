@@ -20,12 +20,12 @@ export interface LauncherScreenProps {
   readonly setRoute: SetRoute;
 }
 
-/** The host's home: the installed apps. */
+/** The home screen: lists the installed apps. */
 export function LauncherScreen({ host }: LauncherScreenProps): React.ReactNode {
   const t = useTranslations('rarezaz.launcher');
   const apps = useInstalledApps();
   const [failure, setFailure] = useState<string>();
-  // A package file that the desktop handed to the host.
+  // Reports a failed install of a package file opened from the desktop.
   useEffect(() => onHostEvent('host:install-result', ({ message }) => setFailure(message)), []);
   const open = (appId: string) =>
     invokeHost('apps.openWindow', { appId }).then(
@@ -75,7 +75,7 @@ function AppRow({ app, onOpen }: { readonly app: InstalledApp; readonly onOpen: 
   );
 }
 
-/** Undefined until the host has answered. */
+/** Undefined while loading. */
 function useInstalledApps(): readonly InstalledApp[] | undefined {
   const [apps, setApps] = useState<readonly InstalledApp[]>();
   useEffect(() => {

@@ -27,6 +27,6 @@ test.each([
   ['#ff00ff', '300 100% 50%'],
   ['#fff', null],
   ['red', null],
-])('the colour %s', (color, triplet) => {
+])('converts the colour %s', (color, triplet) => {
   expect(hexToHslTriplet(color)).toBe(triplet);
 });

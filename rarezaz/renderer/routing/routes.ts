@@ -4,15 +4,15 @@ export type Screen =
       readonly kind: 'app';
       readonly appId: string;
       readonly sessionId: string | undefined;
-      /** Another app or session is a fresh start of the screen. */
+      /** React key: switching app or session remounts the screen. */
       readonly key: string;
     }
-  /** `pendingInstall`: an app that the person is asked to install. */
+  /** `pendingInstall`: the id of an app that the user is asked to install. */
   | { readonly kind: 'launcher'; readonly pendingInstall: string | undefined };
 
 const LAUNCHER: Screen = { kind: 'launcher', pendingInstall: undefined };
 
-/** The first pattern that fits decides. Segments are given as they stand in the route. */
+/** The first matching pattern wins. Segments are passed still percent-encoded. */
 const ROUTES: readonly (readonly [pattern: RegExp, screen: (...segments: string[]) => Screen])[] = [
   [
     /^\/app\/([^/]+)(?:\/s\/([^/]+))?$/,
@@ -26,7 +26,7 @@ const ROUTES: readonly (readonly [pattern: RegExp, screen: (...segments: string[
   [/^\/install\/([^/]+)$/, app => ({ kind: 'launcher', pendingInstall: decodeURIComponent(app) })],
 ];
 
-/** Whatever is no known route shows the launcher. */
+/** Unknown routes show the launcher. */
 export function screenFor(route: string): Screen {
   for (const [pattern, screen] of ROUTES) {
     const match = pattern.exec(route);
@@ -34,12 +34,12 @@ export function screenFor(route: string): Screen {
     try {
       return screen(...match.slice(1));
     } catch {
-      // Encoded wrongly.
+      // Malformed percent-encoding: treat as an unknown route.
     }
   }
   return LAUNCHER;
 }
 
-/** The route of an app: of one session, or of whichever the host picks. */
+/** The route of an app. Without a session id, the host picks the session. */
 export const appRoute = (appId: string, sessionId?: string): string =>
   `/app/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;

@@ -13,7 +13,7 @@ const setRoute: SetRoute = route => {
   location.hash = route;
 };
 
-/** The window's route is the fragment of its address, whoever wrote it. */
+/** The route is the URL fragment, so changes made outside React are picked up too. */
 export const useHashRoute = (): readonly [route: string, setRoute: SetRoute] => [
   useSyncExternalStore(subscribe, currentRoute),
   setRoute,

@@ -11,9 +11,9 @@ import { RunningApp } from './running-app.tsx';
 
 export interface AppRunViewProps {
   readonly appId: string;
-  /** Absent for whichever the host picks. */
+  /** Undefined lets the host pick the session. */
   readonly sessionId: string | undefined;
-  /** In an app's own window, which shows nothing else. */
+  /** True in an app's own window, which has no host title bar. */
   readonly isStandalone: boolean;
   readonly onBack: () => void;
   readonly setRoute: SetRoute;
@@ -24,7 +24,7 @@ export function AppRunView({ appId, sessionId, isStandalone, onBack, setRoute }:
   const [app, reload] = useLoadedApp(appId, sessionId);
   const openSession = (id?: string) => {
     const route = appRoute(appId, id);
-    // The route stays the same when the open session is gone and the host is to pick another.
+    // The route doesn't change when the open session was deleted and the host should pick another, so reload.
     if (route === appRoute(appId, sessionId)) reload();
     else setRoute(route);
   };

@@ -4,7 +4,7 @@ import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/lo
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
-/** What came of opening an app. */
+/** The result of opening an app. */
 export type LoadedApp =
   | { readonly kind: 'loading' }
   | { readonly kind: 'failed'; readonly message: string }
@@ -16,18 +16,18 @@ export interface ReadyApp {
   readonly kind: 'ready';
   readonly opened: OpenedApp;
   readonly spec: AppSpec;
-  /** Parts that this host can't show. */
+  /** The number of document parts that this host can't render. */
   readonly degradedCount: number;
 }
 
-/** Opens the app's session, or the one that the host picks. What is there stays until a reload has brought the next. */
+/** Opens the given session, or the host's pick. During a reload the previous result stays on screen. */
 export function useLoadedApp(
   appId: string,
   sessionId: string | undefined,
 ): readonly [app: LoadedApp, reload: () => void] {
   const [app, setApp] = useState<LoadedApp>({ kind: 'loading' });
   const [loads, setLoads] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload asks the same again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `loads` triggers a refetch
   useEffect(() => {
     let isCurrent = true;
     const show = (next: LoadedApp) => isCurrent && setApp(before => (before.kind === 'failed' ? before : next));

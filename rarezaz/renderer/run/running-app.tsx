@@ -22,7 +22,7 @@ export interface RunningAppProps {
   readonly isStandalone: boolean;
   readonly onBack: () => void;
   readonly reload: () => void;
-  /** Without a session, shows whichever the host picks. */
+  /** Without an id, the host picks the session. */
   readonly openSession: (sessionId?: string) => void;
 }
 
@@ -94,12 +94,12 @@ function AppTitleBar({ name, onBack, children }: AppTitleBarProps): ReactNode {
   );
 }
 
-/** Apps get no other way out of their window. */
+/** Apps can only navigate away by opening an http(s) URL in the browser. */
 const openOutside = (target: string): void => {
   if (/^https?:/i.test(target)) tellHost('shell.openExternal', { url: target });
 };
 
-/** On their own device a person has all the roles of an app. */
+/** On their own device the user has all of the app's roles. */
 function useViewerRecord({ spec, opened }: ReadyApp): PageViewer {
   const user = useCloudMe(true);
   const { provenance } = opened.app;

@@ -5,7 +5,7 @@ import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 import { RowButton, SCROLLER } from './session-switcher.tsx';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';
 
-/** The sessions at the head of an app's own sidebar, in the app's colours. */
+/** The session list at the top of an app's own sidebar, in the app's theme. */
 export function SessionSidebarList(props: SessionPickerProps): ReactNode {
   const { current, sessions, onOpen } = props;
   const t = useTranslations('rarezaz.run');

@@ -5,11 +5,11 @@ import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';
 
 export interface SessionSwitcherProps extends SessionPickerProps {
-  /** The edge of the button at which the list hangs. */
+  /** The edge of the button that the dropdown aligns with. */
   readonly align?: 'left' | 'right';
 }
 
-/** A button with the session's name that opens the list of all. */
+/** A button showing the current session, with a dropdown of all sessions. */
 export function SessionSwitcher(props: SessionSwitcherProps): ReactNode {
   const { current, align = 'right' } = props;
   const t = useTranslations('rarezaz.run');
@@ -20,7 +20,7 @@ export function SessionSwitcher(props: SessionSwitcherProps): ReactNode {
     button.current?.focus();
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: hears the keys of the controls inside
+    // biome-ignore lint/a11y/noStaticElementInteractions: handles key events bubbling from its children
     <div className="relative text-shell-fg" onKeyDown={({ key }) => key === 'Escape' && isOpen && close()}>
       <button
         ref={button}
@@ -57,8 +57,8 @@ function SessionList(props: SessionSwitcherProps & { readonly close: () => void 
     action();
   };
   const panel = useRef<HTMLDivElement>(null);
-  // A deleted session takes the focus with it, and the keys would no longer reach this list.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: looks again when the sessions have changed
+  // Deleting a session removes the focused button; refocus the panel so that Escape still works.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must rerun when the sessions change
   useEffect(() => {
     if (document.activeElement === document.body) panel.current?.focus();
   }, [sessions]);
@@ -99,7 +99,7 @@ function SessionList(props: SessionSwitcherProps & { readonly close: () => void 
   );
 }
 
-/** With room at the edges, where it would cut off the ring around what has the focus. */
+/** Padded so that `overflow` doesn't clip the focus ring. */
 export const SCROLLER = '-m-[4px] overflow-y-auto p-[4px]';
 
 const ROW = 'rounded-[8px] px-[10px] py-[6px] text-left hover:bg-shell-subtle';
@@ -111,7 +111,7 @@ interface RowButtonProps {
   readonly className?: string;
 }
 
-/** Shows while the pointer or the keyboard is at its row. */
+/** Visible only while its row is hovered or has focus. */
 export const RowButton = ({ label, icon, onClick, className }: RowButtonProps): ReactNode => (
   <button
     type="button"

@@ -7,19 +7,20 @@ export interface SessionPickerProps {
   readonly appId: string;
   readonly current: SessionSummary;
   readonly sessions: readonly SessionSummary[];
-  /** Without a session, shows whichever the host picks. */
+  /** Without an id, the host picks the session. */
   readonly onOpen: (sessionId?: string) => void;
-  /** A session has another name, or one is gone. */
+  /** Called after a session was renamed or deleted. */
   readonly onChanged: () => void;
 }
 
 export const sessionLabel = ({ name, id }: SessionSummary): string => name ?? id.slice(0, 8);
 
-/** What a person does with the sessions of an app. A refusal leaves everything as it was. */
+/** Create, rename and delete for an app's sessions. A failed action is logged and changes nothing. */
 export function useSessionActions({ appId, current, onOpen, onChanged }: SessionPickerProps) {
   const t = useTranslations('rarezaz.run');
   const { confirm, askForText } = useDialogs();
-  const attempt = (action: () => Promise<void>) => () => void action().catch(() => {});
+  const attempt = (action: () => Promise<void>) => () =>
+    void action().catch(error => console.warn('[kivo] session action failed:', error));
   return {
     create: attempt(async () => onOpen((await invokeHost('sessions.create', { appId })).id)),
 

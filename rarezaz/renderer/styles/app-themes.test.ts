@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => opened.close());
 
-/** Text and the surface that it stands on. */
+/** Pairs of text and background tokens. */
 const PAIRS = [
   ['foreground', 'background'],
   ['foreground', 'muted'],
@@ -22,7 +22,7 @@ const PAIRS = [
   ['destructive-foreground', 'destructive'],
 ] as const;
 
-/** The two colours of each pair as the browser shows them, each as red, green and blue. */
+/** The computed RGB values of each pair. */
 function colorsOf(theme: string): Promise<[number[], number[]][]> {
   return opened.page.evaluate(
     ({ theme, pairs }) => {
@@ -53,10 +53,13 @@ function contrast(a: readonly number[], b: readonly number[]): number {
   return (lighter + 0.05) / (darker + 0.05);
 }
 
-test.each(THEME_PRESET_IDS.filter(id => id !== 'rarezaz-native'))('text is readable in the look "%s"', async theme => {
-  const colors = await colorsOf(theme);
-  const faint = PAIRS.filter((_, index) => contrast(...(colors[index] as [number[], number[]])) < 4.5);
-  expect(faint).toEqual([]);
-  // A look of its own, rather than the default one under another name.
-  if (theme !== 'default') expect(colors).not.toEqual(await colorsOf('default'));
-});
+test.each(THEME_PRESET_IDS.filter(id => id !== 'rarezaz-native'))(
+  'text has a contrast of at least 4.5:1 in the theme "%s"',
+  async theme => {
+    const colors = await colorsOf(theme);
+    const faint = PAIRS.filter((_, index) => contrast(...(colors[index] as [number[], number[]])) < 4.5);
+    expect(faint).toEqual([]);
+    // Catches a preset that has no rules and so falls back to the default.
+    if (theme !== 'default') expect(colors).not.toEqual(await colorsOf('default'));
+  },
+);

@@ -3,15 +3,15 @@ import { invokeHost, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.t
 import { DOWNLOAD_PAGE_URL } from '#rarezaz/shared/product.ts';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
 
-/** How far the host is with its own update; null until it has said so. */
+/** The state of the host's self-update; null until known. */
 export function useUpdaterState(): UpdateState | null {
   const [state, setState] = useState<UpdateState | null>(null);
   useEffect(() => {
-    // An event that comes before the first answer is newer than that.
+    // An event that arrives before the initial reply is newer, so it wins.
     const unsubscribe = onHostEvent('host:update-state', setState);
     invokeHost('updater.state').then(
       first => setState(current => current ?? first),
-      () => {},
+      error => console.warn('[kivo] updater.state failed:', error),
     );
     return unsubscribe;
   }, []);

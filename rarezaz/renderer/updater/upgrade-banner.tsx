@@ -6,14 +6,14 @@ import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { installUpdate, openDownloadPage, useUpdaterState } from './updater.ts';
 
 export interface UpgradeBannerProps {
-  /** Parts of the app that stand as placeholders. */
+  /** The number of document parts rendered as placeholders. */
   readonly degradedCount: number;
-  /** This host is too old to go on. */
+  /** This host is too old to continue. */
   readonly upgradeRequired: boolean;
   readonly minHostVersion: string | null;
 }
 
-/** Says what a newer host would bring, and offers it. Nothing where nothing is missing. */
+/** Explains why a newer host is needed and offers the update. Renders nothing if none is needed. */
 export function UpgradeBanner({ degradedCount, upgradeRequired, minHostVersion }: UpgradeBannerProps): ReactNode {
   const t = useTranslations('rarezaz.upgrade');
   if (!upgradeRequired && degradedCount === 0) return null;
@@ -33,7 +33,7 @@ export function UpgradeBanner({ degradedCount, upgradeRequired, minHostVersion }
   );
 }
 
-/** Leads to a newer host on whatever way is open: by itself, or by way of the download page. */
+/** Starts the self-update, or opens the download page if that is unavailable or finds nothing. */
 export function UpgradeButton(): ReactNode {
   const t = useTranslations('rarezaz.upgrade');
   const state = useUpdaterState();

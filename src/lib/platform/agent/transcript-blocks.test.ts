@@ -11,7 +11,7 @@ import {
   type TranscriptBlock,
 } from './transcript-blocks.ts';
 
-test('a stretch grows while it goes on, and a new one starts a new block', () => {
+test('cumulative text replaces the last block; unrelated text starts a new one', () => {
   let blocks: readonly TranscriptBlock[] = [];
   for (const text of ['Hel', 'Hello', '', 'World']) blocks = appendTextBlock(blocks, text);
   blocks = appendThinkingBlock(blocks, 'World again');
@@ -25,7 +25,7 @@ test('a stretch grows while it goes on, and a new one starts a new block', () =>
   expect([finalTextOf(blocks), finalTextOf([])]).toEqual(['World', '']);
 });
 
-test('results and failures belong to the last tool call, whatever follows it', () => {
+test('results and errors attach to the last tool call, even after later blocks', () => {
   const call = appendTextBlock(appendToolBlock(appendToolBlock([], { name: 'a' }), { name: 'b' }), 'x');
   expect(setLastToolResult(call, 1, false)[1]).toEqual({ kind: 'tool', name: 'b', result: 1 });
   expect(markLastToolError(call)[1]).toEqual({ kind: 'tool', name: 'b', isError: true });
@@ -34,7 +34,7 @@ test('results and failures belong to the last tool call, whatever follows it', (
   expect(markLastToolError([])).toEqual([]);
 });
 
-test('an answer finds its question', () => {
+test('an answer updates only the question with its id', () => {
   const question = (questionId: string) => ({ questionId, questions: [{ question: 'Colour?' }] });
   const asked = appendQuestionBlock(appendQuestionBlock([], question('1')), question('2'));
   const answers = { 'Colour?': 'Blue' };

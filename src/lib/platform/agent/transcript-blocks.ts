@@ -1,4 +1,4 @@
-/** A question that an agent puts to the user. Agents may add fields of their own. */
+/** A question that an agent asks the user. Agents may add fields. */
 export interface AgentQuestion {
   readonly question: string;
   readonly header?: string;
@@ -6,7 +6,7 @@ export interface AgentQuestion {
   readonly multiSelect?: boolean;
 }
 
-/** Question text to answer text. */
+/** Answers keyed by question text. */
 export type AgentAnswers = Readonly<Record<string, string>>;
 
 export interface TextBlock {
@@ -36,18 +36,18 @@ export interface QuestionBlock {
   readonly status: 'pending' | 'answered';
 }
 
-/** The unit in which an assistant message is shown. */
+/** One rendered section of an assistant message. */
 export type TranscriptBlock = TextBlock | ThinkingBlock | ToolBlock | QuestionBlock;
 
-// Each function below folds one streamed event into a message's blocks. Blocks are never changed in place: a list that
-// a page already draws stays as it is.
+// Each function below applies one streamed event to a message's blocks. Updates are immutable, so React can compare
+// blocks by identity.
 type Blocks = readonly TranscriptBlock[];
 
 export const appendTextBlock = (blocks: Blocks, text: string): Blocks => growLast(blocks, 'text', text);
 
 export const appendThinkingBlock = (blocks: Blocks, text: string): Blocks => growLast(blocks, 'thinking', text);
 
-/** An event carries its whole stretch so far: it replaces the last block that it continues, else starts a new one. */
+/** Events carry cumulative text: one that extends the last block replaces it, any other starts a new block. */
 function growLast(blocks: Blocks, kind: 'text' | 'thinking', text: string): Blocks {
   if (text === '') return blocks;
   const last = blocks.at(-1);
@@ -83,7 +83,7 @@ export function answerQuestionBlock(blocks: Blocks, questionId: string, answers:
   );
 }
 
-/** The text of the last text block: what a message says when only one text can be shown. */
+/** The text of the last text block, for places that show only one text per message. */
 export function finalTextOf(blocks: Blocks): string {
   return blocks.findLast(block => block.kind === 'text')?.text ?? '';
 }

@@ -24,7 +24,7 @@ const result = (tool_use_id: string, content: unknown, more = {}) => ({
 });
 const seed = '\n\n---\nStyle seed for this app: blue';
 
-test('a turn becomes one message, with each result at its call', () => {
+test('a turn becomes one message, with each result attached to its tool call', () => {
   const messages = replayEntries([
     user('Find it'),
     assistant({ type: 'thinking', thinking: 'Hm' }, text('Looking')),
@@ -53,7 +53,7 @@ test('a turn becomes one message, with each result at its call', () => {
   ]);
 });
 
-test('the user sees what they typed, and nothing that was written in their name', () => {
+test('user messages show the typed prompt and hide generated entries', () => {
   const anchor = { type: 'kivo:user-prompt', text: 'Typed', attachments: [{ id: 'f' }] };
   const messages = replayEntries([
     anchor,
@@ -94,7 +94,7 @@ test.each([
   expect(blocks).toEqual([{ kind: 'question', questionId: 'q', questions, ...expected }]);
 });
 
-test('thinking times that make no sense are left out without shifting the others', () => {
+test('invalid thinking durations are skipped without shifting the others', () => {
   const [thinking, block] = [
     { type: 'thinking', thinking: 'x' },
     { kind: 'thinking', text: 'x' },
@@ -107,12 +107,12 @@ test('thinking times that make no sense are left out without shifting the others
   ]);
 });
 
-test('only known sections are cut from a prompt', () => {
+test('only known context sections are stripped from a prompt', () => {
   const typed = 'A\n\n---\nB';
   expect([stripPromptContext(typed + seed), stripPromptContext(typed)]).toEqual([typed, typed]);
 });
 
-test('answers may hold quotes where their question is known', () => {
+test('answers to known questions may contain quotes', () => {
   const answers = 'Answers: "B?"="x", "A?"="say "hi"", done';
   expect(parseAskUserQuestionAnswers(answers, [{ question: 'A?' }, { question: 'B?' }])).toEqual({
     'A?': 'say "hi"',
@@ -122,7 +122,7 @@ test('answers may hold quotes where their question is known', () => {
   expect(parseAskUserQuestionAnswers('none', questions)).toBeNull();
 });
 
-test('a tool is named without its server', () => {
+test('strips the MCP server prefix from a tool name', () => {
   expect(['mcp__kivo__db.query', 'mcp__my_server__x', 'Read'].map(stripToolName)).toEqual([
     'db.query',
     'mcp__my_server__x',

@@ -1,5 +1,5 @@
-// Turns the stored entries of a conversation into the chat messages that a window shows when it opens. Entries come from
-// an agent's own transcript and are only looked at: whatever has an unexpected form is passed over.
+// Rebuilds chat messages from a conversation's stored transcript. The entries are the agent's own and unvalidated:
+// anything with an unexpected shape is skipped.
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 import { type AgentAnswers, type AgentQuestion, finalTextOf, type TranscriptBlock } from './transcript-blocks.ts';
 
@@ -24,7 +24,7 @@ export interface AssistantUiMessage {
 
 export type TranscriptEntry = Readonly<Record<string, unknown>>;
 
-/** Stands before each section that the service appends to a user's prompt. */
+/** Precedes each context section that the service appends to a user's prompt. */
 export const PROMPT_CONTEXT_SEPARATOR = '\n\n---\n';
 export const RAREZAZ_TARGET_NOTE_OPENER = 'This app targets Kivo Rarezaz';
 export const PROMPT_CONTEXT_OPENERS = [
@@ -33,23 +33,23 @@ export const PROMPT_CONTEXT_OPENERS = [
   "The user's platform language is",
   RAREZAZ_TARGET_NOTE_OPENER,
 ];
-/** The text of an assistant message that has nothing to say. */
+/** The placeholder text of an empty assistant message. */
 export const SDK_NO_RESPONSE_PLACEHOLDER = 'No response requested.';
 
 const QUESTION_TOOL = 'AskUserQuestion';
 
-/** The assistant message in progress. Consecutive assistant entries fill one. */
+/** The assistant message being built. Consecutive assistant entries are merged into one. */
 interface Reply {
   readonly id: string;
   readonly blocks: TranscriptBlock[];
-  /** Tool call id to the place of its block. */
+  /** Block index by tool call id. */
   readonly calls: Map<string, number>;
 }
 
 export function replayEntries(entries: readonly TranscriptEntry[]): UiMessage[] {
   const messages: UiMessage[] = [];
   let reply: Reply | undefined;
-  // What an anchor of the platform said of the user entry that follows it.
+  // Set by a `kivo:user-prompt` entry, for the user entry that follows it.
   let attachments: unknown[] | undefined;
   let prompt: string | undefined;
 
@@ -67,7 +67,7 @@ export function replayEntries(entries: readonly TranscriptEntry[]): UiMessage[] 
       if (reply) setThinkingTimes(reply, entry.durations);
     } else if (entry.type === 'user' && entry.isMeta !== true) {
       const content = getContentBlocks(entry);
-      if (reply) for (const block of content) takeToolResult(reply, block);
+      if (reply) for (const block of content) applyToolResult(reply, block);
       const text = content
         .map(block => textOfBlock(block) ?? '')
         .filter(Boolean)
@@ -126,33 +126,33 @@ function addBlock({ blocks, calls }: Reply, block: unknown): void {
   }
 }
 
-function takeToolResult({ blocks, calls }: Reply, result: unknown): void {
+function applyToolResult({ blocks, calls }: Reply, result: unknown): void {
   if (fieldAt(result, 'type') !== 'tool_result') return;
-  const place = calls.get(textOf(fieldAt(result, 'tool_use_id')) ?? '') ?? -1;
-  const block = blocks[place];
+  const index = calls.get(textOf(fieldAt(result, 'tool_use_id')) ?? '') ?? -1;
+  const block = blocks[index];
   const content = fieldAt(result, 'content');
   const failed = fieldAt(result, 'is_error') === true;
   if (block?.kind === 'tool') {
-    blocks[place] = { ...block, result: content, ...(failed && { isError: true }) };
+    blocks[index] = { ...block, result: content, ...(failed && { isError: true }) };
   } else if (block?.kind === 'question' && block.status === 'pending' && !failed) {
     const answers = parseAskUserQuestionAnswers(toolResultText(content), block.questions);
-    if (answers) blocks[place] = { ...block, answers, status: 'answered' };
+    if (answers) blocks[index] = { ...block, answers, status: 'answered' };
   }
 }
 
 function setThinkingTimes({ blocks }: Reply, durations: unknown): void {
   if (!Array.isArray(durations)) return;
   let count = 0;
-  for (const [place, block] of blocks.entries()) {
+  for (const [index, block] of blocks.entries()) {
     if (block.kind !== 'thinking') continue;
     const durationMs: unknown = durations[count++];
     if (typeof durationMs === 'number' && Number.isFinite(durationMs) && durationMs >= 0) {
-      blocks[place] = { ...block, durationMs };
+      blocks[index] = { ...block, durationMs };
     }
   }
 }
 
-/** What the user typed, without the first known section appended to it and all that follows. */
+/** What the user typed: the prompt up to the first known context section. */
 export function stripPromptContext(text: string): string {
   let at = text.indexOf(PROMPT_CONTEXT_SEPARATOR);
   while (at >= 0) {
@@ -163,7 +163,7 @@ export function stripPromptContext(text: string): string {
   return text;
 }
 
-/** Reads answers from a text of `"question"="answer"` pairs. Known questions may have answers that hold quotes. */
+/** Parses `"question"="answer"` pairs. Answers to known questions may contain quotes. */
 export function parseAskUserQuestionAnswers(text: string, questions: readonly AgentQuestion[]): AgentAnswers | null {
   const asked = questions
     .map(entry => {
@@ -194,7 +194,7 @@ export function toolResultText(content: unknown): string {
   return Array.isArray(content) ? content.map(block => textOfBlock(block) ?? '').join('') : '';
 }
 
-/** The name of a tool without that of the server which offers it. */
+/** Strips the MCP server prefix from a tool name. */
 export const stripToolName = (name: string): string => name.replace(/^mcp__[^_]+__/, '');
 
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);

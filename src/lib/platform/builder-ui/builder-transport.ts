@@ -3,11 +3,11 @@ import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shar
 import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
 import type { StreamOptions } from '../runtime/transport/transport.ts';
 
-/** How the Builder's chat reaches the Builder. Everything fails with a `TransportError`. */
+/** The Builder chat's connection to the service. Every method rejects with a `TransportError`. */
 export interface BuilderTransport {
   /**
-   * Fails only before the first item, when the turn is refused. A connection lost later ends the items without a last
-   * event: `subscribe` then goes on where they stopped.
+   * Throws only before the first item, when the turn is refused. A connection lost later ends the stream without a
+   * terminal event; resume it with `subscribe`.
    */
   invoke(request: BuilderInvokeRequest, options?: StreamOptions): AsyncIterable<BuilderStreamItem>;
   subscribe(request: BuilderSubscribeRequest, options?: StreamOptions): AsyncIterable<BuilderStreamItem>;
