@@ -34,7 +34,7 @@ const page = (text: string, onMount?: ActionList): PageNode => ({
 const shown = () => stage.page.textContent('.kivo-text');
 const press = (name: string) => stage.page.getByRole('button', { name }).click();
 
-test('a page opens at its top, however far down the one before was scrolled', async () => {
+test('navigation scrolls to the top of the new page', async () => {
   const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
   const [first, next] = [page('first'), page('second')];
   const pages = { first: { ...first, children: [...lines, ...first.children] }, second: next };
@@ -47,7 +47,7 @@ test('a page opens at its top, however far down the one before was scrolled', as
   }
 });
 
-test('a session starts once, and each of its pages once', async () => {
+test('onCreate runs once for each session, and onMount once for each page', async () => {
   const spec = {
     session: { scope: 'app' as const, onCreate: call('start') },
     pages: { first: page('first', call('one')), second: page('second', call('two')) },
@@ -60,7 +60,7 @@ test('a session starts once, and each of its pages once', async () => {
   await press('Next');
   await expect.poll(() => calls).toEqual(['start (mount)', 'one (mount)', 'two (mount)']);
 
-  // The session remembers its start although nothing else in its state changed since.
+  // The onCreate flag is saved even though nothing else in the state changed.
   await stage.show({ ...spec, pages: { first: page('first') } });
   await expect.poll(() => stage.saved.at(-1)).toEqual({ __onCreateRan: true });
   calls.length = 0;
@@ -68,14 +68,14 @@ test('a session starts once, and each of its pages once', async () => {
   await expect.poll(() => calls).toEqual(['one (mount)']);
 });
 
-test('the last change is saved although the window closes right after it', async () => {
+test('a pending change is saved when the window closes', async () => {
   await stage.showNodes([{ type: 'TextInput', label: 'Name', bindTo: 'name' }]);
   await stage.page.getByLabel('Name').fill('Ann');
   await stage.page.evaluate(() => window.dispatchEvent(new PageTransitionEvent('pagehide')));
   await expect.poll(() => stage.saved).toEqual([{ name: 'Ann' }]);
 });
 
-test('an app that failed to be drawn comes back with its state', async () => {
+test('the state survives a render error and its retry', async () => {
   await stage.showNodes([{ type: 'Text', content: '{{ state.name }}' }], { name: 'Ann' });
   await stage.setState('name', 'Bea');
   await stage.setState('blown', true);
@@ -89,19 +89,19 @@ test.each([
   [{}, 'second'],
   [{ __page: 'gone' }, 'second'],
   [{ __page: 'first' }, "You don't have access to this page"],
-])('whom the first page keeps out, with the state %j', async (initialState, expected) => {
+])('a viewer without access to the first page, with the state %j', async (initialState, expected) => {
   const viewer = { kind: 'user' as const, id: 'u', name: null, avatar: null, isOwner: false, roles: [] };
   const access = { roles: [], pages: { first: 'owner' as const } };
   await stage.show({ access, pages: { first: page('first'), second: page('second') } }, { initialState, viewer });
   await expect.poll(() => stage.page.textContent('#root')).toContain(expected);
 });
 
-test('an app without pages says so', async () => {
+test('an app without pages shows a notice', async () => {
   await stage.show({ pages: {} });
   await expect.poll(() => stage.page.textContent('#root')).toBe('App has no pages.');
 });
 
-test('the first actions know where and when they run, and the time passes', async () => {
+test('mount actions can read now and the time zone, and now keeps ticking', async () => {
   const start = Date.now();
   const children = [{ type: 'Text' as const, content: '{{ now }}' }];
   const onMount: ActionList = [
@@ -116,7 +116,7 @@ test('the first actions know where and when they run, and the time passes', asyn
   expect(zone).toBe(await stage.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone));
 });
 
-test('the desktop hears of changes, and commands run what the app declares', async () => {
+test('publishes the desktop model when it changes, and runs its commands', async () => {
   const add: ActionList = [{ type: 'state.set', target: 'n', value: '{{ state.n + 1 }}' }];
   const menu = [
     { label: { en: 'File', ja: 'ファイル' }, items: [{ label: 'Add', actions: add, enabled: 'state.n < 2' }] },
@@ -137,7 +137,7 @@ test('the desktop hears of changes, and commands run what the app declares', asy
   ]);
 });
 
-test('an app speaks the language of the host where it can', async () => {
+test('an app uses the locale of the host if it supports it', async () => {
   const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
   const home = { type: 'Page' as const, children: [{ type: 'Text', content: { en: 'Hello', ja: 'こんにちは' } }] };
   for (const [uiLocale, text, locale] of [
@@ -150,7 +150,7 @@ test('an app speaks the language of the host where it can', async () => {
   }
 });
 
-test('what this host cannot draw says so around what it can', async () => {
+test('an unsupported node shows a notice and still renders its children', async () => {
   const child = { type: 'Text', content: 'inside' };
   const unknown = { type: '__unknown', originalType: 'Hologram', children: [child] };
   await stage.showNodes([
@@ -167,7 +167,7 @@ test('what this host cannot draw says so around what it can', async () => {
   expect(await shown()).toBe('inside');
 });
 
-test('the host has its place around the page', async () => {
+test('the host chrome is laid out around the page', async () => {
   await stage.page.setViewportSize({ width: 1000, height: 600 });
   const lines = Array.from({ length: 40 }, (_, n) => ({ type: 'Text', content: `${n}` }));
   const pages = { home: { type: 'Page' as const, children: lines } };
@@ -197,14 +197,14 @@ test.each([
   ['custom', '220 18% 10%', 'dark'],
   ['custom', '220 20% 99%', 'light'],
   ['default', '220 18% 10%', 'light'],
-] as const)("in the look '%s' over %s the browser's own controls are %s ones", async (preset, background, expected) => {
+] as const)("the preset '%s' with the background %s has the color scheme %s", async (preset, background, expected) => {
   const meta = { id: 'app', name: 'App', theme: { preset, tokens: { background } } };
   await stage.show({ meta, pages: { home: page('home') } });
   const scheme = () => stage.page.locator('.app-theme-scope').evaluate(scope => getComputedStyle(scope).colorScheme);
   await expect.poll(scheme).toBe(expected);
 });
 
-test('a preview of the Builder tells which node an element belongs to', async () => {
+test('the Builder preview tags elements with their node', async () => {
   const children = [
     { type: 'Text', id: 'a', content: 'A' },
     { type: 'Text', id: 'hidden', content: 'B', showIf: 'false' },
@@ -226,7 +226,7 @@ test('a preview of the Builder tells which node an element belongs to', async ()
   await expect.poll(tagged).toEqual([]);
 });
 
-test('a first operation that takes its time says that the app is starting, where the host has a place for it', async () => {
+test('a slow first operation shows the booting indicator in the slot of the host', async () => {
   await stage.page.evaluate(() =>
     document.body.append(Object.assign(document.createElement('div'), { id: 'app-boot-status-slot' })),
   );

@@ -36,39 +36,39 @@ export interface AppRunnerProps {
   readonly spec: AppSpec;
   readonly appId: string;
   readonly sessionId: string;
-  /** Absent means the browser's, over the web routes of the service. */
+  /** Defaults to `browserRuntimeTransport`, which calls the service's web routes. */
   readonly transport?: RuntimeTransport | undefined;
-  /** Takes targets that lead out of the app. */
+  /** Handles navigation targets outside the app. */
   readonly navigate?: Navigate | undefined;
-  /** Loads the app again. */
+  /** Reloads the app. */
   readonly refresh?: (() => void) | undefined;
-  /** What the session starts with. Read when the session is first shown, never after. */
+  /** Read once, when the session's store is created. */
   readonly initialState?: SessionState | undefined;
   readonly initialMessages?: readonly AgentMessage[] | undefined;
-  /** Turns of agents that were running when the session was saved. */
+  /** Agent turns that were still running when the session was saved. */
   readonly initialActivities?: readonly Activity[] | undefined;
-  /** A published version on view. Its assets are shown. */
+  /** The published version being viewed. Assets are loaded from it. */
   readonly viewingVersion?: { readonly id: string } | null | undefined;
-  /** The version whose assets are shown otherwise. */
+  /** The version to load assets from when there is no `viewingVersion`. */
   readonly specVersionId?: string | null | undefined;
   readonly cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
-  /** Takes the place of the language that the app's document and the host's language give. */
+  /** Overrides the locale resolved from the app's document and the host's locale. */
   readonly appLocale?: AppLocale | undefined;
-  /** Who looks at the app. Absent means the viewer of the surrounding page. */
+  /** Defaults to the viewer of the surrounding page. */
   readonly viewer?: PageViewer | null | undefined;
-  /** Who looks, in the words of usage analytics. Without it nothing is counted. */
+  /** The viewer's category for usage analytics. Without it no event is sent. */
   readonly viewerKind?: string | undefined;
   readonly mode?: RuntimeMode | undefined;
   /** For desktop apps. */
   readonly rarezazBridge?: RarezazBridge | undefined;
-  /** Stands at the head of the app's own sidebar. */
+  /** Rendered at the top of the app's own sidebar. */
   readonly sidebarHeader?: ReactNode;
   readonly hostChrome?: HostChrome | undefined;
-  /** Stands above the page, in the app's look. */
+  /** Rendered above the page, inside the app's theme. */
   readonly versionBanner?: ReactNode;
 }
 
-/** Runs one session of an app in the page: its data, its language, its look and the page that it shows. */
+/** Runs one session of an app: its data, locale, theme and current page. */
 export function AppRunner(props: AppRunnerProps): ReactNode {
   return Object.keys(props.spec.pages).length === 0 ? <NoPages /> : <RunningApp {...props} />;
 }
@@ -82,7 +82,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   const { spec, appId, sessionId, transport = browserRuntimeTransport, mode = 'app', hostChrome } = props;
   const { initialState, initialMessages, viewingVersion, specVersionId, viewerKind, rarezazBridge } = props;
   const facts = useMemo(() => specFacts(spec), [spec]);
-  // Above the boundary that catches failures of drawing, so that an app drawn again still has its state.
+  // Created above the error boundary, so that the state survives a render error and its retry.
   const runtime = useSessionRuntime(sessionId, () => {
     const store = createRuntimeStore({ state: initialState, messages: initialMessages });
     captureTimeZone(store, mode);
@@ -99,7 +99,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   const isDesktopApp = target === 'rarezaz';
 
   return (
-    // The key parts what the components of one session remember from those of the next.
+    // Keyed by session, so component state resets on a switch.
     <ErrorBoundary key={sessionId} fallback={caught => <AppCrash {...caught} />}>
       <RuntimeProvider
         appId={appId}
@@ -140,7 +140,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
 
 const NO_BRIDGE = {};
 
-/** What the runtime needs to know of a document, worked out once for each. */
+/** Values that the runtime derives from a document. */
 function specFacts(spec: AppSpec) {
   return {
     collectionNames: Object.keys(spec.data?.collections ?? {}),

@@ -14,15 +14,15 @@ test.each([
   expect(resolveAppLocale(i18n, candidates)).toEqual({ ...i18n, locale });
 });
 
-test('an app that declares no languages is read in English', () => {
+test('an app that declares no locales defaults to English', () => {
   expect(resolveAppLocale(undefined, ['ja'])).toEqual({ defaultLocale: 'en', supportedLocales: [] });
 });
 
-test('a language is named in itself, or by its code', () => {
+test('a language is named in its own language, falling back to its code', () => {
   expect(['ja', 'de', 'not a code'].map(languageDisplayName)).toEqual(['日本語', 'Deutsch', 'not a code']);
 });
 
-test('the choice of a language is kept for the web', () => {
+test('the locale choice is stored in a cookie', () => {
   const document = { cookie: '' };
   vi.stubGlobal('document', document);
   vi.stubGlobal('location', { protocol: 'https:' });

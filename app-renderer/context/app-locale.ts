@@ -3,7 +3,7 @@ import { lookupSupported } from '#i18n/locales.ts';
 import { displayLanguage } from '#platform/agent/locale-steer.ts';
 import type { AppI18n } from '#platform/dsl/document/app-meta.ts';
 
-/** The language in which a running app shows its texts. It starts from the host's own, and may be none of the host's. */
+/** The locale of a running app. Resolved from the host's locale, but may be one that the host doesn't support. */
 export interface AppLocale {
   /** Absent only for an app that declares no languages. */
   readonly locale?: string | undefined;
@@ -14,7 +14,7 @@ export interface AppLocale {
 
 const UNDECLARED: AppLocale = { defaultLocale: 'en', supportedLocales: [] };
 
-/** The first candidate that the app supports, unless the app fixes its language. Empty candidates don't count. */
+/** Picks the first candidate that the app supports, unless its locale is fixed. Empty candidates are skipped. */
 export function resolveAppLocale(
   i18n: AppI18n | undefined,
   candidates: readonly (string | null | undefined)[],
@@ -33,9 +33,9 @@ export const languageDisplayName = (locale: string): string => displayLanguage(l
 
 const COOKIE_MAX_AGE_S = 365 * 86_400;
 
-/** Keeps the viewer's choice of language for the app's pages on the web. */
+/** Stores the viewer's locale choice for the app's web pages. */
 export function writeAppLocaleCookie(appId: string, locale: string): void {
   const secure = location.protocol === 'https:' ? '; secure' : '';
-  // biome-ignore lint/suspicious/noDocumentCookie: what reads the cookie needs it before any asynchronous store answers
+  // biome-ignore lint/suspicious/noDocumentCookie: must be set synchronously, and the Cookie Store API is async
   document.cookie = `NEXT_LOCALE_app_${encodeURIComponent(appId)}=${encodeURIComponent(locale)}; path=/; max-age=${COOKIE_MAX_AGE_S}; samesite=lax${secure}`;
 }

@@ -4,28 +4,28 @@ import type { ComponentNode, UNKNOWN_COMPONENT_TYPE, UnknownNode } from '#platfo
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 
-/** What has a renderer: every type of the catalog, and the placeholder for what this host cannot draw. */
+/** Every catalog type, plus the placeholder for types that this host doesn't support. */
 export type RenderedType = ComponentType | typeof UNKNOWN_COMPONENT_TYPE;
 
-/** What the renderer of a component type gets: `ComponentRendererProps<'Button'>`. */
+/** The props of a component type's renderer: `ComponentRendererProps<'Button'>`. */
 export interface ComponentRendererProps<Type extends RenderedType> extends RendererTools {
-  /** The node with its own texts in the language of the app. */
+  /** The node, with its own texts localized. */
   readonly node: Type extends ComponentType ? LocalizedNodeOf<Type> : UnknownNode;
 }
 
 export interface RendererTools {
-  /** What the node's expressions read. A new one whenever any of that has changed. */
+  /** The context for the node's expressions. A new object whenever something in it has changed. */
   readonly evalCtx: EvalContext;
   readonly dispatch: ActionDispatch;
-  /** Draws a child, in this node's context unless another is given. The only way to draw one. */
+  /** Renders a child node, by default in this node's context. Children must always be rendered through it. */
   readonly renderChild: (node: ComponentNode, evalCtx?: EvalContext) => ReactNode;
-  /** The text with its `{{ }}` segments resolved; empty for none. */
+  /** Resolves the `{{ }}` segments of a text. Returns '' for undefined. */
   readonly interpolate: (text: string | undefined) => string;
 }
 
 /**
- * Runs actions in the node's context unless another is given, and settles when the whole chain has ended. A failure is
- * already reported then: only callers that do something else after one have to look at it.
+ * Runs actions, by default in the node's context, and settles when the whole chain has ended. A rejection has already
+ * been reported, so callers may ignore it.
  */
 export type ActionDispatch = (
   actions: ActionList | undefined,
@@ -34,6 +34,6 @@ export type ActionDispatch = (
 ) => Promise<void>;
 
 export interface ActionOptions {
-  /** "mount" for what no person asked for. Absent means "user". */
+  /** "mount" for actions that the user didn't trigger. Defaults to "user". */
   readonly origin?: 'user' | 'mount';
 }

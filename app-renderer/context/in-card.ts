@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** True for a figure that stands directly in a card, which already gives it a box. */
+/** True for a Stat directly inside a Card, which then needs no border of its own. */
 export const InCardContext = createContext(false);

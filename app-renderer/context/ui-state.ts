@@ -1,10 +1,10 @@
 import { useRuntimeStore, useRuntimeStoreApi } from '#platform/runtime/react/runtime-hooks.ts';
 import { readPath } from '#platform/runtime/state/paths.ts';
 
-/** The key of the session state under which nodes remember how people arranged them. It is saved with the session. */
+/** The session state key for nodes' UI state, such as pane sizes. Saved with the session. */
 export const UI_STATE_KEY = '__ui';
 
-/** A value that a node remembers by its id. A node without one always has the default. */
+/** UI state stored under a node's id. A node without an id always gets the default. */
 export function useUiState<T>(
   nodeId: string | undefined,
   key: string,

@@ -12,7 +12,7 @@ export type RunActions = (
   options?: ActionOptions,
 ) => Promise<void>;
 
-/** How all actions of a session's page run. */
+/** The function through which all actions of a page run. */
 export function useRunActions(): RunActions {
   const deps = useActionDeps();
   const { readOnly } = useRuntime();

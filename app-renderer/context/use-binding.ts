@@ -4,7 +4,7 @@ import { readPath } from '#platform/runtime/state/paths.ts';
 import type { RendererTools } from './component-props.ts';
 
 interface BoundNode {
-  /** Where the node keeps its value in the session state. Without it the node has none. */
+  /** The path of the node's value in the session state. Without it the value is undefined. */
   readonly bindTo?: string | undefined;
   readonly onChange?: ActionList | undefined;
 }
@@ -15,11 +15,11 @@ export interface BoundProps extends Pick<RendererTools, 'evalCtx' | 'dispatch'> 
 
 export interface Binding {
   readonly value: unknown;
-  /** Writes first and runs `onChange` second, so that its actions find the new value in the state. */
+  /** Writes the state before running `onChange`, so that its actions see the new value. */
   write(value: unknown): void;
 }
 
-/** Binds a node to its place in the session state. */
+/** Two-way binding between a node and its `bindTo` path. */
 export function useBinding({ node: { bindTo, onChange }, evalCtx, dispatch }: BoundProps): Binding {
   const store = useRuntimeStoreApi();
   const value = useRuntimeStore(({ state }) => (bindTo === undefined ? undefined : readPath(state, bindTo)));

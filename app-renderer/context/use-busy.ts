@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react';
 
 /**
- * Runs one chain of actions at a time: while one lasts, `busy` is true and further calls do nothing. How it ends is the
- * business of whoever runs the actions.
+ * Runs one action chain at a time: while it is pending, `busy` is true and further calls are ignored. The dispatcher
+ * reports failures.
  */
 export function useBusy(): [busy: boolean, run: (start: () => Promise<void>) => void] {
   const [busy, setBusy] = useState(false);
-  // Of two clicks in one moment the second comes before anything is drawn again.
+  // A ref too, because the second click of a double click can arrive before the re-render.
   const running = useRef(false);
   const settle = (now: boolean) => {
     running.current = now;

@@ -11,7 +11,7 @@ interface HostChromeProps {
   readonly chrome: HostChrome;
 }
 
-/** Places what the host adds around a page that has no window frame of its own. */
+/** Lays out the host's toolbar and inspector around a page that has no WindowShell. */
 export function HostChromeFrame({ chrome, children }: HostChromeProps & { readonly children: ReactNode }): ReactNode {
   return (
     <div data-kivo-host-frame="" className="flex min-h-0 flex-1 flex-col">

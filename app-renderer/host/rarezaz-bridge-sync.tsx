@@ -14,7 +14,7 @@ interface RarezazBridgeSyncProps {
   readonly rarezaz: AppRarezaz | undefined;
 }
 
-/** Keeps the host's menus, tray, shortcuts and badge in step with the app, and runs what people choose there. */
+/** Keeps the host's menus, tray, shortcuts and badge in sync with the app, and runs the commands chosen there. */
 export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): null {
   const evalCtx = useEvalContext();
   const { locale, defaultLocale } = useAppLocale();
@@ -29,7 +29,7 @@ export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): 
     [rarezaz, evalCtx, locale, defaultLocale],
   );
 
-  // The model is made anew at every change of the session; only its text tells whether anything in it is new.
+  // The model is rebuilt on every session change, so compare its JSON to publish only real changes.
   const text = JSON.stringify(model);
   useEffect(() => {
     bridge.publish(JSON.parse(text));

@@ -1,11 +1,11 @@
 import type { PopupMenuEntry, RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
-/** What the host gives the page of a desktop app. */
+/** The host's API for the page of a desktop app. */
 export interface RarezazBridge {
-  /** Sends the model on its way and returns at once. */
+  /** Sends the model to the host without waiting for a reply. */
   publish(model: RarezazIntegrationModel): void;
-  /** Hears the ids of the commands that the person chooses. Answers the function that ends the subscription. */
+  /** Subscribes to the ids of commands that the user chooses. Returns the unsubscribe function. */
   onCommand(callback: (commandId: string) => void): () => void;
-  /** Shows a native menu at the pointer. Answers the place of the chosen entry, or null. */
+  /** Shows a native menu at the pointer. Resolves with the index of the chosen entry, or null. */
   popupMenu?(items: readonly PopupMenuEntry[]): Promise<number | null>;
 }

@@ -5,7 +5,7 @@ import { buildRarezazModel } from './rarezaz-model.ts';
 
 const go = (to: string): ActionList => [{ type: 'navigate', to }];
 
-/** Expressions are looked up in `values`; those that are missing fail. */
+/** Expressions are looked up in `values`; missing ones throw. */
 function build(declared: AppRarezaz | undefined, values: Record<string, unknown> = {}) {
   const read = (text: string) => {
     if (!Object.hasOwn(values, text)) throw new Error(text);
@@ -16,7 +16,7 @@ function build(declared: AppRarezaz | undefined, values: Record<string, unknown>
   return { ...model, commands: Object.fromEntries(commands) };
 }
 
-test('menus carry a command for each item that does something', () => {
+test('each menu item with actions gets a command', () => {
   const menuBar: AppRarezaz['menuBar'] = [
     {
       label: 'File',
@@ -82,8 +82,8 @@ test.each([
   expect(build({ tray })).toEqual({ tray: expected, shortcuts: [], dockBadge: '', commands });
 });
 
-test('shortcuts, window and wishes', () => {
-  const wishes = {
+test('shortcuts, window and settings are passed on', () => {
+  const settings = {
     window: { titleBar: 'inset' as const },
     sessions: 'documents' as const,
     singleInstance: false,
@@ -93,8 +93,8 @@ test('shortcuts, window and wishes', () => {
     { accelerator: 'Ctrl+K', scope: 'global' as const, actions: go('k') },
     { accelerator: 'F1', scope: 'window' as const, actions: [] },
   ];
-  expect(build({ ...wishes, shortcuts, permissions: { shell: true } })).toEqual({
-    ...wishes,
+  expect(build({ ...settings, shortcuts, permissions: { shell: true } })).toEqual({
+    ...settings,
     shortcuts: [
       { id: 'shortcut:0', accelerator: 'Ctrl+K', scope: 'global' },
       { id: 'shortcut:1', accelerator: 'F1', scope: 'window' },
@@ -119,4 +119,4 @@ test.each([
   expect(build({ dockBadge: '{{ n }}' }, { '{{ n }}': value }).dockBadge).toBe(badge);
 });
 
-test('a badge that fails is none', () => expect(build({ dockBadge: 'x' }).dockBadge).toBe(''));
+test('a badge expression that throws gives no badge', () => expect(build({ dockBadge: 'x' }).dockBadge).toBe(''));

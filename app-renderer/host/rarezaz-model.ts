@@ -8,7 +8,7 @@ import {
   type RarezazTrayModel,
 } from '#rarezaz/shared/integration-model.ts';
 
-/** How the declaration is read against the running session. */
+/** Resolves the declaration's texts and expressions against the running session. */
 export interface ModelReaders {
   localize(text: LocalizableString): string;
   evaluate(expression: string): unknown;
@@ -20,7 +20,7 @@ export type CommandMap = Map<string, ActionList>;
 
 export const TRAY_CLICK_COMMAND = 'tray:click';
 
-/** Turns what an app declares for the desktop into what the host shows of it right now. */
+/** Builds the current menus, tray, shortcuts and badge from an app's desktop declaration. */
 export function buildRarezazModel(
   declared: AppRarezaz | undefined,
   readers: ModelReaders,
@@ -87,7 +87,7 @@ function badgeText(declared: string | undefined, { evaluate, interpolate }: Mode
   return count === 0 ? '' : `${count}`;
 }
 
-/** A menu with one item that cannot be worked out is still worth showing. */
+/** One expression that throws must not break the whole menu. */
 function attempt(read: () => unknown): unknown {
   try {
     return read();

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { RarezazBridge } from './rarezaz-bridge.ts';
 
-/** What a desktop app can do beyond the page. Null for apps of the web. */
+/** Host features available to desktop apps. Null for web apps. */
 export type RarezazTarget = Pick<RarezazBridge, 'popupMenu'> | null;
 
 export const RarezazTargetContext = createContext<RarezazTarget>(null);

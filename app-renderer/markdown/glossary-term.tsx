@@ -8,7 +8,7 @@ interface GlossaryTermProps extends ComponentProps<'span'>, ExtraProps {
   readonly 'data-glossary-term'?: string;
 }
 
-/** A term in a text, with its meaning for whoever points at it. */
+/** A glossary term that shows its definition on hover or focus. */
 export function GlossaryTerm({ definitions, node: _, ...props }: GlossaryTermProps): ReactNode {
   const id = useId();
   const term = toDisplayText(props['data-glossary-term']);

@@ -8,7 +8,7 @@ const element = (tagName: string, ...children: DocumentNode[]): DocumentNode => 
   children,
 });
 
-/** The tree as a text, with marked terms in brackets. */
+/** Serializes the tree, with marked terms in brackets. */
 const written = ({ value, properties, children = [] }: DocumentNode): string =>
   properties ? `[${properties.dataGlossaryTerm}]` : (value ?? children.map(written).join(''));
 
@@ -27,7 +27,7 @@ test.each([
   expect(mark(terms, element('p', text(content)))).toBe(expected);
 });
 
-test('terms in code and links stay as they are', () => {
+test('terms in code and links are not marked', () => {
   const tree = element(
     'div',
     element('p', text('x'), element('code', text('x')), element('a', element('em', text('x')))),

@@ -1,10 +1,9 @@
-/** A term and what it means. */
 export interface GlossaryEntry {
   readonly term: string;
   readonly definition: string;
 }
 
-/** A node of a parsed document, as far as terms are looked for in it. */
+/** The part of a hast node that the glossary plugin uses. */
 export interface DocumentNode {
   type: string;
   tagName?: string;
@@ -13,7 +12,7 @@ export interface DocumentNode {
   children?: DocumentNode[];
 }
 
-/** Finds all terms; where several begin at one place, the longest. */
+/** Matches any term, preferring the longest where several start at the same position. */
 export function buildGlossaryRegex(entries: readonly GlossaryEntry[]): RegExp | null {
   const terms = entries
     .map(({ term }) => term.trim())
@@ -22,19 +21,19 @@ export function buildGlossaryRegex(entries: readonly GlossaryEntry[]): RegExp | 
   return terms.length === 0 ? null : new RegExp(terms.map(termPattern).join('|'), 'giu');
 }
 
-/** Words match as whole words only. Terms of other scripts, which have no spaces between words, match anywhere. */
+/** ASCII words match on word boundaries. Other terms match anywhere, since CJK text has no spaces between words. */
 function termPattern(term: string): string {
   const escaped = RegExp.escape(term);
   return /^\w+$/.test(term) ? `(?<![A-Za-z0-9_])${escaped}(?![A-Za-z0-9_])` : escaped;
 }
 
-/** Definitions by their terms in lower case. Of two with the same term the later one counts. */
+/** Definitions by lower-case term. The last duplicate wins. */
 export const glossaryDefinitions = (entries: readonly GlossaryEntry[]): ReadonlyMap<string, string> =>
   new Map(entries.map(({ term, definition }) => [term.trim().toLowerCase(), definition]));
 
 const SKIPPED_TAGS = new Set(['code', 'pre', 'a', 'script', 'style']);
 
-/** A plugin for document trees that marks every occurrence of a term. */
+/** A rehype plugin that marks every occurrence of a term. */
 export function glossaryTreePlugin(entries: readonly GlossaryEntry[]): () => (tree: DocumentNode) => void {
   const pattern = buildGlossaryRegex(entries);
   const mark = (node: DocumentNode): void => {
@@ -48,7 +47,7 @@ export function glossaryTreePlugin(entries: readonly GlossaryEntry[]): () => (tr
   return () => mark;
 }
 
-/** The text in pieces, with each term in an element that bears it; null where no term occurs. */
+/** Splits a text into text nodes and one span for each term. Returns null if no term occurs. */
 export function splitGlossaryText(text: string, pattern: RegExp): DocumentNode[] | null {
   const pieces: DocumentNode[] = [];
   let end = 0;

@@ -7,15 +7,15 @@ export const markdownExtensions = [remarkGfm];
 
 type Tag = keyof Components;
 
-/** An element with a look of its own. What the Markdown itself gives it, such as the language of code, stays. */
+/** An element with added classes. Keeps the classes that the parser sets, such as a code block's language. */
 const styled =
-  <T extends Tag>(tag: T, look: string) =>
+  <T extends Tag>(tag: T, classes: string) =>
   ({ node: _, className = '', ...props }: ComponentProps<T> & ExtraProps): ReactNode =>
-    createElement(tag, { ...props, className: `${look} ${className}` });
+    createElement(tag, { ...props, className: `${classes} ${className}` });
 
 const LIST = 'my-3 space-y-1.5 pl-6 first:mt-0 last:mb-0 marker:text-muted-foreground';
 
-/** How rich text looks wherever apps and agents show it. */
+/** The Markdown styling shared by apps and agent replies. */
 export const markdownElements: Components = {
   h1: styled('h1', 'mt-6 mb-4 font-bold text-2xl leading-tight tracking-tight first:mt-0'),
   h2: styled(
@@ -51,16 +51,16 @@ export const markdownElements: Components = {
 };
 
 interface MarkdownAnchorProps extends ComponentProps<'a'>, ExtraProps {
-  /** Where the link leads, if not to its target as written. */
+  /** The resolved URL, if it differs from `href`. */
   readonly address?: string | undefined;
 }
 
-/** A link. Web pages open in a window of their own; the page itself never leaves for another address. */
+/** A link. External pages open in a new window, and the app's own page never navigates. */
 export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnchorProps): ReactNode {
-  // An unsafe target arrives empty, and would load the page again.
+  // react-markdown replaces an unsafe URL with '', which would reload the page.
   const to = href || '#';
   const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
-  // What follows the path belongs to the host, which would show another screen for it.
+  // The host routes by query and hash, so changing them would show another screen.
   const followAnchor = (event: MouseEvent) => {
     if (!isThisPage(to)) return;
     event.preventDefault();

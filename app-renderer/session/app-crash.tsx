@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import type { CaughtError } from '#platform/ui-kit/error-boundary.tsx';
 
-/** Stands in place of an app whose drawing failed. */
+/** The error boundary's fallback for an app that threw while rendering. */
 export function AppCrash({ error, resetError }: CaughtError): ReactNode {
   const t = useTranslations('appRunner.errorBoundary');
   return (

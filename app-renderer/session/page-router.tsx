@@ -9,13 +9,13 @@ import { PageRootRenderer } from '../tree/node-renderer.tsx';
 
 export interface PageRouterProps {
   readonly pages: AppSpec['pages'];
-  /** The keys of the pages in their order. */
+  /** The page keys in document order. */
   readonly pageNames: readonly string[];
-  /** Placed around pages that have no window frame of their own, which would place it itself. */
+  /** Rendered around pages without a WindowShell. A WindowShell places it itself. */
   readonly hostChrome?: HostChrome | undefined;
 }
 
-/** Draws the session's current page, or says that the viewer may not see it. */
+/** Renders the session's current page, or a notice if the viewer may not see it. */
 export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): ReactNode {
   const mayView = useCanViewPage();
   const requested = useRuntimeStore(({ state }) => state[PAGE_STATE_KEY]);
@@ -23,18 +23,18 @@ export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): R
   const page = name === undefined ? undefined : ownField(pages, name);
   if (name === undefined || !page) return null;
   if (!mayView(name)) return <PageNoAccess />;
-  // The key keeps what one page remembers, such as a chosen tab, from another.
-  const drawn = (
+  // Keyed by page, so component state such as the selected tab resets on navigation.
+  const content = (
     <>
       <PageTop page={name} />
       <PageRootRenderer key={name} node={page} pageKey={name} />
     </>
   );
-  if (!hostChrome || pageHasWindowShell(page)) return drawn;
-  return <HostChromeFrame chrome={hostChrome}>{drawn}</HostChromeFrame>;
+  if (!hostChrome || pageHasWindowShell(page)) return content;
+  return <HostChromeFrame chrome={hostChrome}>{content}</HostChromeFrame>;
 }
 
-/** Stands before the page, which opens at its top however far down the one before was scrolled. */
+/** Scrolls to the top when the page changes. */
 function PageTop({ page }: { readonly page: string }): ReactNode {
   const place = useRef<HTMLDivElement>(null);
   const shown = useRef(page);

@@ -5,14 +5,14 @@ import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import type { RuntimeFields } from '#platform/runtime/state/store.ts';
 import { BusySpinner } from '../widgets/busy-spinner.tsx';
 
-/** The element of the host's page, if it has one, that shows that an app is starting. */
+/** The id of the optional element in the host's page that holds the indicator. */
 export const APP_BOOT_STATUS_SLOT_ID = 'app-boot-status-slot';
 /** Shorter waits need no explanation. */
 export const BOOTING_DELAY_MS = 600;
-/** What runs apps' own operations goes to rest this long after the last one. */
+/** The operation sandbox shuts down after being idle this long. */
 export const SANDBOX_COLD_AFTER_MS = 60_000;
 
-/** Says so where the host has a place for it while an operation waits for what runs it to start. */
+/** Shows "starting" in the host's slot while an operation waits for the sandbox's cold start. */
 export function SandboxBootingIndicator(): ReactNode {
   const t = useTranslations('appRunner.booting');
   const cold = useRuntimeStore(isSandboxCold);

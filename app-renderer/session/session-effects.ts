@@ -1,11 +1,11 @@
-// What a session needs beside being drawn.
+// The side effects of a running session.
 import { useEffect, useLayoutEffect } from 'react';
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
 import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
 import { startStateSaver } from './state-saver.ts';
 
-/** A runtime that was shown before comes back with the data of that time. */
+/** Refetches the data of a cached runtime when it is shown again, since it may be stale. */
 export function useFreshData({ store, qm }: SessionRuntime): void {
   useEffect(() => {
     const { queryData, opQueries } = store.getState();
@@ -14,18 +14,18 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
 }
 
 /**
- * A window that closes or reloads takes its page away without taking it down. While the page goes, a host still hears it
- * only if the window closes; at a reload, only before.
+ * React doesn't unmount when a window closes or reloads. The host receives calls made during `pagehide` only on close;
+ * on reload they must be made in `beforeunload`.
  */
-const PAGE_ENDS = ['beforeunload', 'pagehide'];
+const UNLOAD_EVENTS = ['beforeunload', 'pagehide'];
 
 export function useStateSaving(store: RuntimeStore, sessionId: string, transport: RuntimeTransport): void {
-  // A layout effect, since the first page writes to the state in an effect of its own, which runs after all of these.
+  // A layout effect, so that the saver subscribes before the first page's mount effect writes to the state.
   useLayoutEffect(() => {
     const saver = startStateSaver(store, (state, options) => transport.saveSessionState(sessionId, state, options));
-    for (const event of PAGE_ENDS) window.addEventListener(event, saver.flush);
+    for (const event of UNLOAD_EVENTS) window.addEventListener(event, saver.flush);
     return () => {
-      for (const event of PAGE_ENDS) window.removeEventListener(event, saver.flush);
+      for (const event of UNLOAD_EVENTS) window.removeEventListener(event, saver.flush);
       saver.stop();
     };
   }, [store, sessionId, transport]);
@@ -37,7 +37,7 @@ interface CountedSession {
   readonly viewerKind: string | undefined;
 }
 
-/** Counts a session once, however often it is shown. */
+/** Sends the session-start analytics event once for each store. */
 export function useSessionCount(store: RuntimeStore, { appId, sessionId, viewerKind }: CountedSession): void {
   useEffect(() => {
     const { analyticsFired, markAnalyticsFired } = store.getState();

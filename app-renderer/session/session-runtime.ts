@@ -2,20 +2,20 @@ import { createContext, useContext, useState } from 'react';
 import type { QueryManager } from '#platform/runtime/queries/query-manager.ts';
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
 
-/** What a session holds while it runs. */
+/** The store and query manager of a running session. */
 export interface SessionRuntime {
   readonly store: RuntimeStore;
   readonly qm: QueryManager;
 }
 
-/** Lets runtimes outlive the page that shows them. */
+/** Keeps runtimes alive after their component unmounts. */
 export interface SessionRuntimeCache {
   getOrCreate(sessionId: string, create: () => SessionRuntime): SessionRuntime;
 }
 
 export const SessionRuntimeCacheContext = createContext<SessionRuntimeCache | null>(null);
 
-/** The session's runtime: of the surrounding cache, or one that lives as long as the caller shows the session. */
+/** Returns the session's runtime from the surrounding cache. Without a cache it lives in component state. */
 export function useSessionRuntime(sessionId: string, create: () => SessionRuntime): SessionRuntime {
   const cache = useContext(SessionRuntimeCacheContext);
   const [own, keep] = useState<{ sessionId: string; runtime: SessionRuntime }>();

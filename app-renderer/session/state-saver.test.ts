@@ -5,8 +5,8 @@ import { startStateSaver } from './state-saver.ts';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** A saver whose saves are noted as [seconds, value, keepalive]. */
-function startNoted() {
+/** Starts a saver that records saves as [seconds, value, keepalive]. */
+function startRecording() {
   const start = performance.now();
   const store = createRuntimeStore();
   const saves: unknown[][] = [];
@@ -21,14 +21,14 @@ function startNoted() {
 }
 
 test('a burst of changes is saved once, when it is over', () => {
-  const { saves, writeAt } = startNoted();
+  const { saves, writeAt } = startRecording();
   for (const seconds of [0, 1, 1.5]) writeAt(seconds);
   vi.advanceTimersByTime(60_000);
   expect(saves).toEqual([[3.5, 1.5, false]]);
 });
 
 test('changes that never stop are saved every ten seconds', () => {
-  const { saves, writeAt } = startNoted();
+  const { saves, writeAt } = startRecording();
   for (let seconds = 0; seconds <= 30; seconds += 0.5) writeAt(seconds);
   vi.advanceTimersByTime(60_000);
   expect(saves).toEqual([
@@ -39,8 +39,8 @@ test('changes that never stop are saved every ten seconds', () => {
   ]);
 });
 
-test('what is not saved yet is saved when the page hides or goes, and only then', () => {
-  const { store, saver, saves, writeAt } = startNoted();
+test('flush and stop save only pending changes, with keepalive', () => {
+  const { store, saver, saves, writeAt } = startRecording();
   saver.flush();
   writeAt(1);
   saver.flush();
@@ -55,7 +55,7 @@ test('what is not saved yet is saved when the page hides or goes, and only then'
   ]);
 });
 
-test('a toast is no change of the state, and a failed save leaves the next one alone', async () => {
+test('a toast triggers no save, and a failed save does not block the next one', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   const store = createRuntimeStore();
   const save = vi.fn().mockRejectedValueOnce(new Error('full')).mockResolvedValue(undefined);

@@ -3,19 +3,19 @@ import type { SessionState } from '#platform/runtime/transport/transport.ts';
 
 /** The state is saved this long after its last change. */
 export const STATE_SAVE_DEBOUNCE_MS = 2000;
-/** But no later than this after the first change that is not saved yet. */
+/** The longest that a change stays unsaved while further changes keep arriving. */
 export const STATE_SAVE_MAX_DELAY_MS = 10_000;
 
 export interface StateSaver {
-  /** Saves what is not saved yet, in a way that outlives the page. */
+  /** Saves pending changes now, with `keepalive` so that the request survives page unload. */
   flush(): void;
-  /** Does the same for the last time. */
+  /** Flushes and unsubscribes. */
   stop(): void;
 }
 
 export type SaveState = (state: SessionState, options: { keepalive: boolean }) => Promise<void>;
 
-/** Saves the session state of a store while it changes. */
+/** Saves a store's session state after changes, debounced. */
 export function startStateSaver(store: RuntimeStore, save: SaveState): StateSaver {
   let unsaved: { state: SessionState; since: number } | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;

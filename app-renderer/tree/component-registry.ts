@@ -33,7 +33,7 @@ import { TabsComponent } from '../components/layout/tabs.tsx';
 import type { ComponentRendererProps, RenderedType, RendererTools } from '../context/component-props.ts';
 import { UnknownComponentPlaceholder } from './unknown-component.tsx';
 
-/** The types that have no renderer yet. The compiler holds this list and the registry to each other. */
+/** The types without a renderer yet. The compiler checks that the registry covers all others. */
 type StillToCome =
   | 'Accordion'
   | 'Alert'
@@ -118,7 +118,7 @@ export const ComponentRegistry: ComponentRegistry = {
   __unknown: UnknownComponentPlaceholder,
 };
 
-/** Nodes are validated before they are drawn, so each holds the props of its type. */
+/** Nodes are validated before rendering, so each has the props of its type. */
 type AnyRenderer = (props: RendererTools & { readonly node: ComponentNode }) => ReactNode;
 
 export const findRenderer = (type: string) => ownField(ComponentRegistry, type) as AnyRenderer | undefined;

@@ -14,7 +14,7 @@ test.each([
   expect(localizeNodeProps({ type: 'Section', title }, locale, 'en')).toEqual({ type: 'Section', title: expected });
 });
 
-test('lists localize what their entries show, and children wait for their own turn', () => {
+test('localizes the labels of list entries, but not children', () => {
   const child = { type: 'Text', content: both };
   const node = {
     type: 'Any',
@@ -32,7 +32,7 @@ test('lists localize what their entries show, and children wait for their own tu
   expect(localized.tabs).toBe(node.tabs);
 });
 
-test('a node in one language stays the very same object', () => {
+test('a node without translations keeps its identity', () => {
   const node = { type: 'Select', label: 'Size', options: [{ value: 1, label: 'Small' }], glossary: [{ term: 'a' }] };
   expect(localizeNodeProps(node, 'en', 'en')).toBe(node);
 });

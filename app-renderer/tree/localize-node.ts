@@ -3,7 +3,7 @@ import { pickLocalized } from '#i18n/localized.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { LOCALE_PATTERN, type LocalizableString } from '#platform/dsl/primitives/localizable.ts';
 
-/** Props that are one text. */
+/** Props that hold a single localizable text. */
 export const LOCALIZED_TEXT_PROPS: ReadonlySet<string> = new Set([
   'label',
   'title',
@@ -24,7 +24,7 @@ export const LOCALIZED_TEXT_PROPS: ReadonlySet<string> = new Set([
   'copyright',
 ]);
 
-/** Props that are lists of records, each with a label. */
+/** Props that hold an array of objects with a localizable `label`. */
 export const LOCALIZED_LABEL_LIST_PROPS: ReadonlySet<string> = new Set([
   'tabs',
   'columns',
@@ -39,12 +39,12 @@ export const LOCALIZED_LABEL_LIST_PROPS: ReadonlySet<string> = new Set([
   'commands',
 ]);
 
-/** Props that are lists of records of texts. */
+/** Props that hold an array of objects whose fields are all localizable. */
 export const LOCALIZED_RECORD_LIST_PROPS: ReadonlySet<string> = new Set(['glossary']);
 
 /**
- * The node with its own texts in one language. Its children keep theirs until they are drawn. What needs no change stays
- * the same object, the node included, so that nothing is drawn again for it.
+ * Localizes a node's own texts; children are localized when they render. Unchanged values, the node included, keep
+ * their identity to avoid re-renders.
  */
 export function localizeNodeProps<Node extends ComponentNode>(
   node: Node,

@@ -19,7 +19,7 @@ export interface PageRootRendererProps {
   readonly pageKey?: string | undefined;
 }
 
-/** Draws a page against what the session holds now. */
+/** Renders a page against the session's current data. */
 export function PageRootRenderer({ node, pageKey }: PageRootRendererProps): ReactNode {
   const evalCtx = useEvalContext();
   const { locale, defaultLocale } = useAppLocale();
@@ -41,19 +41,19 @@ interface NodeRendererProps {
   readonly evalCtx: EvalContext;
 }
 
-/** Draws one node by the renderer of its type, unless the node's condition hides it. */
+/** Renders one node with the renderer of its type, unless `showIf` hides it. */
 const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererProps): ReactNode {
   const { locale, defaultLocale, tagged, runActions } = usePageScope();
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
   if (node.showIf && !evaluate(node.showIf, evalCtx)) return null;
   const Renderer = findRenderer(node.type);
   if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
-  const drawn = <Renderer node={localized} {...toolsIn(evalCtx, runActions)} />;
-  if (!tagged || !node.id) return drawn;
+  const element = <Renderer node={localized} {...toolsIn(evalCtx, runActions)} />;
+  if (!tagged || !node.id) return element;
   return (
     <>
       <NodeProbe id={node.id} type={node.type} />
-      {drawn}
+      {element}
     </>
   );
 });

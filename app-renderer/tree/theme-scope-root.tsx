@@ -7,12 +7,12 @@ import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
 interface ThemeScopeRootProps {
   readonly meta: Pick<AppMeta, 'theme' | 'target' | 'rarezaz'>;
   readonly variant: ThemeScopeVariant;
-  /** As tall as its container and no taller: the content scrolls inside. Desktop apps always do so. */
+  /** Fill the container's height and scroll inside it. Always true for desktop apps. */
   readonly fills?: boolean | undefined;
   readonly children: ReactNode;
 }
 
-/** The element that gives an app its look. */
+/** The element that applies an app's theme. */
 export function ThemeScopeRoot({ meta, variant, fills = false, children }: ThemeScopeRootProps): ReactNode {
   const { attributes, style, bodyFont, displayFont, rarezaz } = resolveThemeScope(meta, variant);
   const scheme = hasDarkBackground(meta.theme) ? 'scheme-dark' : '';
@@ -20,7 +20,7 @@ export function ThemeScopeRoot({ meta, variant, fills = false, children }: Theme
     <div
       {...attributes}
       style={style}
-      // Texts come from people and models: a word too long for its place is broken, not laid over what stands beside it.
+      // `wrap-break-word`: texts come from users and models, and a long word must not overlap its neighbours.
       className={`app-theme-scope flex flex-col bg-background text-foreground wrap-break-word ${scheme} ${fills || rarezaz ? 'h-full overflow-y-auto' : 'min-h-full'}`}
     >
       {bodyFont && <FontStylesheets {...bodyFont} />}
@@ -30,7 +30,7 @@ export function ThemeScopeRoot({ meta, variant, fills = false, children }: Theme
   );
 }
 
-/** Whether the app lays a dark colour under its page, where the browser's own icons and boxes must be light. */
+/** A dark custom background needs `color-scheme: dark` for native controls to stay visible. */
 function hasDarkBackground(theme: AppTheme | undefined): boolean {
   const background = theme?.preset === 'custom' ? theme.tokens?.background : undefined;
   const lightness = /([\d.]+)%\s*$/.exec(background ?? '')?.[1];

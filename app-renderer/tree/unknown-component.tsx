@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import type { UNKNOWN_COMPONENT_TYPE } from '#platform/dsl/components/node.ts';
 import type { ComponentRendererProps } from '../context/component-props.ts';
-import { drawChildren } from '../widgets/draw-children.tsx';
+import { renderChildren } from '../widgets/render-children.tsx';
 
-/** Stands where the app needs a newer host, around what this one can still draw. */
+/** The placeholder for a node that needs a newer host. Its children still render. */
 export function UnknownComponentPlaceholder({
   node,
   renderChild,
@@ -21,7 +21,7 @@ export function UnknownComponentPlaceholder({
         <p className="font-medium">{t('title')}</p>
         <p>{t(reason === 'props' ? 'propsHint' : 'typeHint', { type })}</p>
       </div>
-      {drawChildren(children, renderChild)}
+      {renderChildren(children, renderChild)}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { ownField } from '#base/records.ts';
 
-/** The field of that name, or without a name the first of the candidates that holds anything. */
+/** Returns the named field or, without a name, the first non-empty candidate field. */
 export function pickField(
   record: Readonly<Record<string, unknown>>,
   field: string | undefined,

@@ -11,7 +11,7 @@ const FORMATS: Readonly<Record<FieldFormat, (value: unknown) => unknown>> = {
   json: value => jsonText(value, toDisplayText(value), 2),
 };
 
-/** A field of a record as people read it. */
+/** Formats a record's field for display. */
 export const formatFieldValue = (value: unknown, format: FieldFormat = 'text'): string =>
   value === undefined || value === null || value === '' ? '—' : toDisplayText(FORMATS[format](value));
 
@@ -23,7 +23,7 @@ function jsonText(value: unknown, fallback: string, indent?: number): string {
   }
 }
 
-/** The name of a field as a caption: "createdAt" and "created_at" become "Created At" and "Created at". */
+/** Turns a field name into a label: "createdAt" and "created_at" become "Created At" and "Created at". */
 export function readableName(field: string): string {
   const words = field.replace(/[_-]/g, ' ').replace(/([a-z])([A-Z])/g, '$1 $2');
   return words.charAt(0).toUpperCase() + words.slice(1);

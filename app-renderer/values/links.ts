@@ -3,14 +3,14 @@ export const isExternalHref = (to: string): boolean => /^(\/\/|https?:\/\/|mailt
 
 export const isHttpUrl = (text: string): boolean => /^https?:\/\//i.test(text);
 
-/** Scrolls to the element that "#" and an id name. False when the page has none. */
+/** Scrolls to the element named by "#id". Returns false if there is none. */
 export function scrollToAnchor(target: string): boolean {
   const element = document.getElementById(target.replace(/^#/, ''));
   element?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   return element !== null;
 }
 
-/** Whether an address is that of the page on which it stands, whatever follows the path. */
+/** Whether a URL points at the current page, ignoring query and hash. */
 export function isThisPage(address: string): boolean {
   const pathOf = (target: string) => URL.parse(target, location.href)?.href.replace(/(index\.html)?([?#].*)?$/, '');
   return pathOf(address) === pathOf(location.href);

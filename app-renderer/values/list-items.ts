@@ -1,6 +1,6 @@
 import { isPlainRecord, ownField } from '#base/records.ts';
 
-/** What a list draws its children with: the item as `this`, and what tells it from the others. */
+/** A list item's React key and the value that its children see as `this`. */
 export interface ListItem {
   readonly key: string | number;
   readonly value: object;
@@ -13,7 +13,7 @@ export function listItems(items: readonly unknown[], itemKey: string | undefined
   return items.map((item, index) => {
     const value = typeof item === 'object' && item !== null ? item : { value: item };
     const key = identityOf(value, itemKey) ?? index;
-    // Where data repeats an identity, blocks that share one would stay on the page when their items go. 1 and "1" are one.
+    // Duplicate React keys leave stale elements behind, so make them unique. React treats 1 and "1" as the same key.
     const repeats = seen.get(`${key}`) ?? 0;
     seen.set(`${key}`, repeats + 1);
     return { key: repeats === 0 ? key : `${key} (${repeats})`, value };

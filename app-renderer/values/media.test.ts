@@ -18,7 +18,7 @@ test.each([
   expect(resolveCardImageRef(reference, 'my app')).toEqual(expected);
 });
 
-test('a host that serves uploaded files itself is asked for their addresses', () => {
+test('uploaded files are resolved through transport.fileUrl where it exists', () => {
   const fileUrl = ({ appId, fileId }: { appId: string; fileId: string }) => `host:${appId}/${fileId}`;
   const host = { appId: 'my app', assetVersionId: 'v1', cdnAssetUrls: undefined };
   const desktop = { ...host, transport: scriptedTransport({ fileUrl }) };
@@ -32,7 +32,7 @@ test('a host that serves uploaded files itself is asked for their addresses', ()
   expect(assetSrc(desktop, { asset: 'a b.png', src })).toBe('/api/apps/my%20app/asset/a%20b.png?v=v1');
 });
 
-test('a drawn cover follows from the title alone', () => {
+test('a generated cover depends only on the title', () => {
   const cover = (title: string) => {
     const { background, initial, aspectRatio } = generatedCover(title);
     return [background.match(/at (.+?),/)?.[1], background.match(/\d+deg/)?.[0], aspectRatio, initial];

@@ -2,13 +2,13 @@ import { type RuntimeInfo, useRuntime } from '#platform/runtime/react/runtime-ho
 import { decodeUrlText } from '#platform/runtime/transport/asset-ref.ts';
 import { browserRuntimeTransport } from '#platform/runtime/transport/browser-transport.ts';
 
-/** A medium as nodes name it. The app's asset wins over the address. */
+/** A node's reference to a media file. `asset` takes precedence over `src`. */
 export interface MediaRef {
   readonly asset?: string | undefined;
   readonly src?: string | undefined;
 }
 
-/** The address from which this page loads a medium of the running app. */
+/** Resolves a media reference to a URL that this page can load. */
 export function useAssetSrc(ref: MediaRef): string | undefined {
   return assetSrc(useRuntime(), ref);
 }
@@ -21,13 +21,13 @@ export function assetSrc({ appId, transport, assetVersionId, cdnAssetUrls }: Hos
   return (owner && fileId && transport.fileUrl?.({ appId: owner, fileId })) || src;
 }
 
-/** Apps keep the web addresses of their uploaded and generated files. Other hosts serve them elsewhere. */
+/** Apps store the web URLs of uploaded and generated files. A desktop host serves them from another URL. */
 const UPLOADED_FILE = /^\/api\/apps\/([^/?#]+)\/file\/([^/?#]+)$/;
 
 export const uploadedFileUrl = (appId: string, fileId: string): string =>
   `/api/apps/${encodeURIComponent(appId)}/file/${encodeURIComponent(fileId)}`;
 
-/** The address of an asset on the web, for readers outside this page. */
+/** The web URL of an asset, for use outside this page. */
 export const appAssetUrl = (
   appId: string,
   name: string,

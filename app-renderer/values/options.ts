@@ -4,7 +4,7 @@ import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import { readList } from './data-source.ts';
 
-/** One entry of a choice. Values are compared as text. */
+/** An option of a select-like input. Values are compared as strings. */
 export interface Option {
   readonly value: string;
   readonly label: string;
@@ -21,7 +21,7 @@ interface OptionSource {
   readonly source?: string | undefined;
 }
 
-/** What a node offers to choose from: its own options, or else those that its source yields. */
+/** A node's static `options` or, if it has none, those from its `source`. */
 export function useOptions({ options, source }: OptionSource, evalCtx: EvalContext): readonly Option[] {
   return useMemo(
     () => (options?.length ? options : readList(source, evalCtx)).map(normalizeOption),

@@ -4,7 +4,7 @@ import { type FieldFormat, formatFieldValue, readableName } from './format-field
 import { listItems } from './list-items.ts';
 import { normalizeOption } from './options.ts';
 
-// West of Greenwich, where a day read as its first moment there would be the day before.
+// West of UTC, where a date parsed as UTC midnight would show as the previous day.
 vi.hoisted(() => {
   process.env.TZ = 'America/New_York';
 });
@@ -25,7 +25,7 @@ test.each<[unknown, FieldFormat | undefined, string]>([
   expect(formatFieldValue(value, format)).toBe(expected);
 });
 
-test('a value that holds itself has no JSON form', () => {
+test('a circular value falls back to a placeholder', () => {
   const circle: Record<string, unknown> = {};
   circle.self = circle;
   expect([formatFieldValue(circle), formatFieldValue(circle, 'json')]).toEqual(['[object]', '[object Object]']);
@@ -37,7 +37,7 @@ test.each([
   ['due-date', 'Due date'],
 ])('the caption of %s', (field, caption) => expect(readableName(field)).toBe(caption));
 
-test('items are told apart by what identifies them', () => {
+test('list items get unique keys from their id fields', () => {
   const keys = (items: readonly unknown[], itemKey?: string) => listItems(items, itemKey).map(({ key }) => key);
   expect(listItems([1, null, { a: 1 }], undefined).map(({ value }) => value)).toEqual([
     { value: 1 },
@@ -60,7 +60,7 @@ test.each([
   ],
 ])('the option %j', (entry, expected) => expect(normalizeOption(entry)).toEqual(expected));
 
-test('a named field is taken as it is, an unnamed one must hold something', () => {
+test('pickField returns a named field even if empty, else the first non-empty candidate', () => {
   const row = { name: '', title: 'Ann' };
   expect([
     pickField(row, 'name', ['title']),

@@ -1,3 +1,3 @@
-/** A length as stylesheets read it. A number means pixels. */
+/** Converts a size to a CSS length. Numbers are pixels. */
 export const toCssSize = (size: string | number | undefined): string | undefined =>
   typeof size === 'number' ? `${size}px` : size;

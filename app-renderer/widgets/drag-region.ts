@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react';
 
 type RegionStyle = CSSProperties & { readonly WebkitAppRegion: 'drag' | 'no-drag' };
 
-/** A part of the page by which people move the window. */
+/** A region that drags the window. */
 export const DRAG_REGION_STYLE: RegionStyle = { WebkitAppRegion: 'drag' };
-/** Controls inside such a part, which stay clickable. */
+/** Keeps controls inside a drag region clickable. */
 export const NO_DRAG_STYLE: RegionStyle = { WebkitAppRegion: 'no-drag' };

@@ -1,8 +1,8 @@
-// What floats beside a part of the page. The browser keeps it in the window and clear of all that would cut it off.
+// Classes for popovers, using CSS anchor positioning: they stay inside the window and `overflow` doesn't clip them.
 
-/** On an element around both of them: other pairs keep to themselves. */
+/** For a common ancestor of anchor and popover. Scopes the anchor name to this pair. */
 export const FLOAT_SCOPE = '[anchor-scope:--anchor]';
-/** On the part of the page. */
+/** For the anchor element. */
 export const FLOAT_ANCHOR = '[anchor-name:--anchor]';
-/** On what floats, with the side on which it does: `[position-area:bottom]`. Where that has no room, the other one. */
+/** For the popover. Add its side, such as `[position-area:bottom]`; it flips when that side has no room. */
 export const FLOATING = 'fixed z-50 [position-anchor:--anchor] [position-try:flip-block,flip-inline]';

@@ -3,8 +3,8 @@ import type { KeyboardEvent } from 'react';
 const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /**
- * Lets the arrow keys choose among the buttons of a group, of which the Tab key reaches only the chosen one. For the key
- * presses of the group's element.
+ * The `onKeyDown` handler of a tab list or radio group with a roving tabindex: arrow keys focus and select the next
+ * item.
  */
 export function moveChoice(event: KeyboardEvent<HTMLElement>): void {
   const step = STEPS[event.key];

@@ -2,13 +2,13 @@ import type { ReactNode } from 'react';
 import { moveChoice } from './move-choice.ts';
 
 interface SmallTabsProps<Tab extends string> {
-  /** Each tab with its label. */
+  /** Labels by tab. */
   readonly tabs: Readonly<Record<Tab, string>>;
   readonly chosen: Tab;
   readonly onChoose: (tab: Tab) => void;
 }
 
-/** A few tabs in the head of a panel, the chosen one raised. */
+/** Compact tabs for a panel header. */
 export function SmallTabs<Tab extends string>({ tabs, chosen, onChoose }: SmallTabsProps<Tab>): ReactNode {
   return (
     <div role="tablist" onKeyDown={moveChoice} className="flex gap-0.5">

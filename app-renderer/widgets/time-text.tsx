@@ -2,13 +2,13 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 
 interface TimeTextProps {
-  /** An ISO 8601 text, or milliseconds since 1970. */
+  /** An ISO 8601 string or epoch milliseconds. */
   readonly value: string | number;
   readonly kind?: 'date' | 'time' | 'datetime' | 'relative' | undefined;
   readonly className?: string | undefined;
 }
 
-/** A moment as people read it, told from the moment at which it was first shown. */
+/** A formatted timestamp. Relative times are measured from when the component mounted. */
 export function TimeText({ value, kind = 'datetime', className }: TimeTextProps): ReactNode {
   const locale = useUiLocale();
   const [shownAt, setShownAt] = useState<number>();
@@ -33,7 +33,7 @@ const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 
-/** How far a moment lies from now, in whole minutes or hours. Beyond a day its date says more. */
+/** The distance from now in whole minutes or hours, or the date if it is a day or more away. */
 export function formatRelativeTime(date: Date, now: number, locale: string): string {
   const distance = date.getTime() - now;
   const size = Math.abs(distance);

@@ -11,7 +11,7 @@ const VARIANTS = {
   ghost: 'bg-transparent text-foreground hover:bg-accent',
 };
 
-/** Least heights: apps put whole answers on buttons. */
+/** Minimum heights, because long labels wrap. */
 const SIZES = { sm: 'min-h-8 px-3 text-xs', md: 'min-h-9 px-4 text-sm', lg: 'min-h-10 px-6 text-base' };
 
 export function ButtonComponent(props: ComponentRendererProps<'Button'>): ReactNode {
@@ -24,7 +24,7 @@ export function ButtonComponent(props: ComponentRendererProps<'Button'>): ReactN
     <button
       type="button"
       disabled={disabled}
-      // Not `disabled`: that would take the keyboard's focus away from whoever pressed it.
+      // Not `disabled`, which would drop the keyboard focus.
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={() => run(() => dispatch(onClick))}

@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { listItems } from '#app-renderer/values/list-items.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import { gridColumnsStyle } from '../layout/grid.tsx';
 
@@ -27,7 +27,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
         const itemCtx = { ...evalCtx, this: value };
         return (
           <li key={key} className={`kivo-list-item not-has-[>:not(:empty)]:hidden ${item}`}>
-            {drawChildren(
+            {renderChildren(
               node.children,
               child => renderChild(child, itemCtx),
               () => block,
@@ -43,13 +43,13 @@ interface ListLayout {
   readonly list: string;
   readonly item: string;
   readonly style?: CSSProperties;
-  /** Whether an only child is as tall as the items beside it. */
+  /** Whether a single child stretches to the height of its row. */
   readonly fillsItem?: boolean;
 }
 
-/** Each in units of spacing. */
+/** In units of `--spacing`. */
 const GAPS = { sm: 1.5, md: 3, lg: 5 };
-const GAP_LOOKS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
+const GAP_CLASSES = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
 const MASONRY_MARGINS = { sm: 'mb-1.5', md: 'mb-3', lg: 'mb-5' };
 
 const MASONRY_COLUMNS: Readonly<Record<number, string>> = {
@@ -61,11 +61,11 @@ const MASONRY_COLUMNS: Readonly<Record<number, string>> = {
 };
 
 function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
-  const gapLook = GAP_LOOKS[gap];
+  const gapClass = GAP_CLASSES[gap];
   if (layout === 'rail') {
     const visible = columns || 3;
     return {
-      // With room for the shadows of its items, which it would cut off.
+      // The padding keeps `overflow` from clipping the items' shadows.
       list: 'kivo-list-rail -m-1 flex snap-x scroll-px-1 gap-(--rail-gap) overflow-x-auto p-1 [scrollbar-width:thin]',
       style: {
         '--rail-gap': `calc(var(--spacing) * ${GAPS[gap]})`,
@@ -79,13 +79,13 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
   if (layout === 'masonry') {
     const count = clamp(columns || 3, 2, 6);
     return {
-      list: `kivo-list-masonry columns-1 @md:columns-2 ${MASONRY_COLUMNS[count]} ${gapLook}`,
+      list: `kivo-list-masonry columns-1 @md:columns-2 ${MASONRY_COLUMNS[count]} ${gapClass}`,
       item: `break-inside-avoid ${MASONRY_MARGINS[gap]}`,
     };
   }
   if (columns > 1) {
     const { className, style } = gridColumnsStyle(columns);
-    return { list: `${className} ${gapLook}`, style, item: 'flex min-w-0 flex-col', fillsItem: true };
+    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', fillsItem: true };
   }
-  return { list: `flex flex-col ${gapLook}`, item: '' };
+  return { list: `flex flex-col ${gapClass}`, item: '' };
 }

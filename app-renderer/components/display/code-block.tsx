@@ -31,6 +31,7 @@ function CopyButton({ text }: { readonly text: string }): ReactNode {
     try {
       await navigator.clipboard.writeText(text);
     } catch {
+      // Clipboard access was denied. The label stays "Copy", which shows that nothing was copied.
       return;
     }
     setCopied(true);

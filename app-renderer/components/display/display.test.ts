@@ -12,7 +12,7 @@ afterAll(() => stage.close());
 const root = () => stage.page.locator('.kivo-page');
 const markdown = (content: string, more = {}): ComponentNode => ({ type: 'Markdown', content, ...more });
 
-test('links and pictures in a text lead to the files of the app, to web pages, or down the page', async () => {
+test('Markdown links and images resolve to assets, web pages and anchors', async () => {
   const content = [
     '[web](https://x.test/)',
     '[file](asset:report?filename=q3.pdf)',
@@ -40,13 +40,13 @@ test('links and pictures in a text lead to the files of the app, to web pages, o
     ['/'],
     ['?page=2'],
   ]);
-  // The host tells its windows and their screens apart by the address.
+  // The host routes by URL, so it must not change.
   await stage.setState('still', 'here');
   for (const link of ['down', 'home', 'same']) await root().getByText(link).click();
   expect([stage.page.url(), await stage.state()]).toEqual(['https://app.test/', { still: 'here' }]);
 });
 
-test('terms of a glossary explain themselves, to the keyboard too', async () => {
+test('a glossary term shows its definition on focus, inside the window', async () => {
   const glossary = [
     { term: 'VAT', definition: 'old' },
     { term: 'vat', definition: `A tax${' on a tax'.repeat(20)}` },
@@ -58,11 +58,11 @@ test('terms of a glossary explain themselves, to the keyboard too', async () => 
   expect([await root().locator('[data-glossary-term]').count(), await tip.count()]).toEqual([1, 0]);
   await term.focus();
   expect(await tip.textContent()).toContain('A tax on');
-  // The term stands at the edge of the page.
+  // The term is at the edge of the page.
   expect((await tip.boundingBox())?.x).toBeGreaterThanOrEqual(0);
 });
 
-test('a list draws its children for each item, and drops those of items that go', async () => {
+test('a List renders its children for each item, also with duplicate ids', async () => {
   const items = [
     { id: 1, name: 'a' },
     { id: 1, name: 'b' },
@@ -87,7 +87,7 @@ test('a list draws its children for each item, and drops those of items that go'
   expect(await root().textContent()).toBe('No items');
 });
 
-test('an item whose condition hides it leaves no gap in its list', async () => {
+test('an item hidden by showIf leaves no gap in its List', async () => {
   await stage.page.setViewportSize({ width: 1300, height: 800 });
   const child = { type: 'Text', content: '{{ this.value }}', showIf: 'this.value != "hidden"' };
   const items = ['a', 'hidden', 'hidden', 'b'];
@@ -106,7 +106,7 @@ test('an item whose condition hides it leaves no gap in its list', async () => {
   }
 });
 
-test('data that come a moment later leave no time to read that there are none', async () => {
+test('empty states fade in late, so they do not flash while data loads', async () => {
   const browser = await stage.page.context().newCDPSession(stage.page);
   await browser.send('Animation.enable');
   await browser.send('Animation.setPlaybackRate', { playbackRate: 0 });
@@ -131,7 +131,7 @@ test.each([
   [{ layout: 'masonry' }, 3],
   [{ columns: 4 }, 4],
   [{}, 1],
-])('a list as %j on a wide page stands in %i columns', async (layout, expected) => {
+])('a List with %j has %i columns on a wide page', async (layout, expected) => {
   await stage.page.setViewportSize({ width: 1300, height: 800 });
   const list = { type: 'List', source: '{{ state.items }}', ...layout, children: [{ type: 'Text', content: 'x' }] };
   await stage.show(
@@ -144,7 +144,7 @@ test.each([
   expect(new Set(lefts).size).toBe(expected);
 });
 
-test('a record shows its fields but not who wrote it', async () => {
+test('KeyValue shows the fields of a record, without audit fields', async () => {
   const record = { firstName: 'Ann', sum: 3, _createdBy: 'u' };
   const fields = [{ field: 'sum', label: 'Total', format: 'currency' }, { field: 'none' }];
   const source = '{{ state.record }}';
@@ -170,7 +170,7 @@ test('a record shows its fields but not who wrote it', async () => {
   expect(await root().textContent()).toContain('No record');
 });
 
-test('code is copied as it is shown', async () => {
+test('CodeBlock copies its interpolated text', async () => {
   await stage.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await stage.showNodes([{ type: 'CodeBlock', content: 'key = {{ state.key }}', copyable: true }], { key: 7 });
   await stopClock(stage.page);

@@ -21,7 +21,7 @@ interface RichTextProps extends Pick<MarkdownNode, 'assets' | 'glossary'> {
 const NO_ASSETS = {};
 const NO_TERMS: GlossaryEntry[] = [];
 
-/** Keeps its drawing while the text is the same: reading a long one takes longer than drawing the rest of a page. */
+/** Memoized: parsing a long text takes longer than rendering the rest of a page. */
 const RichText = memo(function RichText({ text, assets = NO_ASSETS, glossary = NO_TERMS }: RichTextProps): ReactNode {
   const components = useMemo<Components>(() => {
     const definitions = glossaryDefinitions(glossary);

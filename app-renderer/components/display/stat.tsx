@@ -2,19 +2,19 @@ import { type ReactNode, useContext } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
 
-/** As tall as those beside it. */
+/** `h-full` matches the height of its neighbours. */
 const BOX = 'h-full rounded-lg border border-border bg-background p-4';
 
 export function StatComponent({ node, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
   const inCard = useContext(InCardContext);
   const { label, value, hint, size, onClick } = node;
-  const valueLook = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
+  const valueClass = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
   const content = (
     <>
       <span className="kivo-stat-label block text-muted-foreground text-xs uppercase tracking-wider">
         {interpolate(label)}
       </span>
-      <span className={`kivo-stat-value mt-1 block text-foreground tabular-nums ${valueLook}`}>
+      <span className={`kivo-stat-value mt-1 block text-foreground tabular-nums ${valueClass}`}>
         {interpolate(value)}
       </span>
       {hint && <span className="kivo-stat-hint mt-1 block text-muted-foreground text-xs">{interpolate(hint)}</span>}
@@ -22,14 +22,14 @@ export function StatComponent({ node, dispatch, interpolate }: ComponentRenderer
   );
   const hooks = `kivo-stat ${inCard ? 'kivo-stat--flush' : ''}`;
   if (!onClick?.length) return <div className={`${hooks} ${inCard ? '' : BOX}`}>{content}</div>;
-  const look = inCard
+  const buttonClass = inCard
     ? '-m-1 w-[calc(100%+--spacing(2))] rounded-md p-1 -outline-offset-2 hover:bg-muted/60'
     : `w-full ${BOX} hover:border-primary/40 hover:bg-muted/40`;
   return (
     <button
       type="button"
       onClick={() => dispatch(onClick)}
-      className={`${hooks} kivo-stat--button flex flex-col text-left ${look}`}
+      className={`${hooks} kivo-stat--button flex flex-col text-left ${buttonClass}`}
     >
       {content}
     </button>

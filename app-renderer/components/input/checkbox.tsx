@@ -1,13 +1,18 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { TICK_LOOK, TickField } from './field.tsx';
+import { CHECKBOX_CLASS, InlineField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function CheckboxComponent(props: ComponentRendererProps<'Checkbox'>): ReactNode {
   const [ticked, change] = useInput(props, INPUT_VALUES.Checkbox);
   return (
-    <TickField label={props.interpolate(props.node.label)}>
-      <input type="checkbox" checked={ticked} onChange={event => change(event.target.checked)} className={TICK_LOOK} />
-    </TickField>
+    <InlineField label={props.interpolate(props.node.label)}>
+      <input
+        type="checkbox"
+        checked={ticked}
+        onChange={event => change(event.target.checked)}
+        className={CHECKBOX_CLASS}
+      />
+    </InlineField>
   );
 }

@@ -4,10 +4,10 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
 import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '#app-renderer/widgets/floating.ts';
 import { clamp } from '#base/clamp.ts';
-import { Field, LINE_LOOK } from './field.tsx';
+import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
-/** Leaving the field closes the list a little later, so that a click on an option still counts. */
+/** Closing on blur is delayed, so that a click on an option still registers. */
 const CLOSE_DELAY_MS = 120;
 
 export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): ReactNode {
@@ -17,13 +17,13 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   const options = useOptions(node, evalCtx);
   const [open, setOpen] = useState(false);
   const [query, setQuery] = useState<string>();
-  const [pointed, setPointed] = useState(-1);
+  const [highlighted, setHighlighted] = useState(-1);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(closing.current), []);
 
   const matches = query ? options.filter(({ label }) => label.toLowerCase().includes(query.toLowerCase())) : options;
   const show = () => {
-    setPointed(-1);
+    setHighlighted(-1);
     setOpen(true);
   };
   const close = () => {
@@ -36,13 +36,13 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // These keys belong to whoever chooses among the readings of a Chinese or Japanese word.
+    // Ignore keys during IME composition.
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const option = open ? matches[pointed] : undefined;
+    const option = open ? matches[highlighted] : undefined;
     if (step) {
       setOpen(true);
-      setPointed(clamp(pointed + step, 0, matches.length - 1));
+      setHighlighted(clamp(highlighted + step, 0, matches.length - 1));
     } else if (event.key === 'Enter' && option) {
       pick(option);
     } else if (event.key === 'Escape' && open) {
@@ -66,7 +66,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
             aria-autocomplete="list"
             aria-expanded={open}
             aria-controls={`${id}-options`}
-            aria-activedescendant={open && pointed >= 0 ? `${id}-${pointed}` : undefined}
+            aria-activedescendant={open && highlighted >= 0 ? `${id}-${highlighted}` : undefined}
             value={query ?? options.find(({ value }) => value === chosen)?.label ?? chosen}
             placeholder={node.placeholder}
             onFocus={show}
@@ -79,14 +79,14 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
               show();
             }}
             onKeyDown={onKeyDown}
-            className={`${LINE_LOOK} ${FLOAT_ANCHOR}`}
+            className={`${INPUT_CLASS} ${FLOAT_ANCHOR}`}
           />
           {open && (
             <OptionList
               id={id}
               options={matches}
               chosen={chosen}
-              pointed={pointed}
+              highlighted={highlighted}
               emptyText={node.emptyText ?? t('noMatches')}
               onPick={pick}
             />
@@ -101,17 +101,17 @@ interface OptionListProps {
   readonly id: string;
   readonly options: readonly Option[];
   readonly chosen: string;
-  /** The place of the option that the arrow keys have reached. */
-  readonly pointed: number;
+  /** The index of the option highlighted with the arrow keys. */
+  readonly highlighted: number;
   readonly emptyText: string;
   readonly onPick: (option: Option) => void;
 }
 
-function OptionList({ id, options, chosen, pointed, emptyText, onPick }: OptionListProps): ReactNode {
+function OptionList({ id, options, chosen, highlighted, emptyText, onPick }: OptionListProps): ReactNode {
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    list.current?.children[pointed]?.scrollIntoView({ block: 'nearest' });
-  }, [pointed]);
+    list.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' });
+  }, [highlighted]);
   return (
     <div
       ref={list}
@@ -123,18 +123,18 @@ function OptionList({ id, options, chosen, pointed, emptyText, onPick }: OptionL
       {options.length === 0 && <p className="px-2 py-1.5 text-muted-foreground">{emptyText}</p>}
       {options.map((option, index) => (
         <button
-          // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+          // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
           key={index}
           id={`${id}-${index}`}
           type="button"
           role="option"
-          // The field itself leads through the options.
+          // Options are navigated from the input, through `aria-activedescendant`.
           tabIndex={-1}
           aria-selected={option.value === chosen}
-          // The field keeps the focus.
+          // Keep the focus in the input.
           onMouseDown={event => event.preventDefault()}
           onClick={() => onPick(option)}
-          className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === pointed ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
+          className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === highlighted ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
         >
           {option.label}
         </button>

@@ -1,7 +1,7 @@
 import { type BoundProps, useBinding } from '#app-renderer/context/use-binding.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
 
-/** What an input shows of the value in the state, and what it writes there for what its control holds. */
+/** Converts between the value in the state and the value of an input's control. */
 interface InputValue<Shown, Held = Shown> {
   show(value: unknown): Shown;
   write(held: Held): unknown;
@@ -13,7 +13,7 @@ const moment: InputValue<string> = { show: toDisplayText, write: picked => picke
 const position: InputValue<number> = { show: toNumber, write: moved => moved };
 
 const number: InputValue<number | string, string> = {
-  // A number stays one: as a text it would replace the "1." of whoever is about to type "1.5".
+  // Keep a number a number: as a string it would overwrite "1." while the user is typing "1.5".
   show: value => (typeof value === 'number' ? value : toDisplayText(value)),
   write: typed => (typed === '' || Number.isNaN(Number(typed)) ? undefined : Number(typed)),
 };
@@ -40,7 +40,7 @@ export const INPUT_VALUES = {
   MultiSelect: list,
 };
 
-/** Binds an input to the state: what its control shows, and what to call with what it holds after each change. */
+/** Binds an input to the state. Returns the control's value and its change handler. */
 export function useInput<Shown, Held>(
   props: BoundProps,
   { show, write }: InputValue<Shown, Held>,

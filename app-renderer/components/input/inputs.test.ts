@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.close());
 
-/** Notes what the node's actions find: the new value, and the state after the write. */
+/** Records what `onChange` sees: `this.value`, and the state after the write. */
 const onChange = [
   { type: 'state.set', target: 'heard', value: '{{ this.value }}' },
   { type: 'state.set', target: 'found', value: '{{ state.form.x }}' },
@@ -20,7 +20,7 @@ const options = ['a', 'b', { value: 3, label: 'Three' }];
 const root = () => stage.page.locator('.kivo-page');
 const press = (name: string) => (page: Locator) => page.getByText(name, { exact: true }).click();
 const fill = (text: string) => (page: Locator) => page.getByLabel('X').fill(text);
-/** Key by key, as people do it. */
+/** Types one key at a time. */
 const type = (text: string) => (page: Locator) => page.getByLabel('X').pressSequentially(text);
 const choose = (label: string) => (page: Locator) => page.getByLabel('X').selectOption({ label });
 
@@ -64,7 +64,7 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'RichTextEditor' }, act: fill('# Hi'), to: '# Hi' },
 ];
 
-test.each(CHANGES)('$node.type over $from writes $to, and then tells its actions', async ({ node, act, from, to }) => {
+test.each(CHANGES)('$node.type changes $from to $to, then runs onChange', async ({ node, act, from, to }) => {
   await stage.showNodes([{ ...bound, ...node }], { form: { x: from, other: 1 } });
   await act(root());
   const { form, heard, found } = (await stage.state()) as {
@@ -75,20 +75,17 @@ test.each(CHANGES)('$node.type over $from writes $to, and then tells its actions
   expect({ form, heard, found }).toEqual({ form: { x: to, other: 1 }, heard: to, found: to });
 });
 
-test.each(['TextInput', 'Textarea', 'RichTextEditor'])(
-  'in a %s one step takes back what was typed in one go',
-  async type => {
-    await stage.showNodes([{ type, label: 'X', bindTo: 'x' }], { x: 'Dear ' });
-    await root().getByLabel('X').click();
-    await stage.page.keyboard.press('End');
-    await stage.page.keyboard.type('Ann');
-    expect(await stage.state()).toEqual({ x: 'Dear Ann' });
-    await stage.page.keyboard.press('Control+z');
-    expect(await stage.state()).toEqual({ x: 'Dear ' });
-  },
-);
+test.each(['TextInput', 'Textarea', 'RichTextEditor'])('one undo in a %s reverts a run of typing', async type => {
+  await stage.showNodes([{ type, label: 'X', bindTo: 'x' }], { x: 'Dear ' });
+  await root().getByLabel('X').click();
+  await stage.page.keyboard.press('End');
+  await stage.page.keyboard.type('Ann');
+  expect(await stage.state()).toEqual({ x: 'Dear Ann' });
+  await stage.page.keyboard.press('Control+z');
+  expect(await stage.state()).toEqual({ x: 'Dear ' });
+});
 
-test('the wheel scrolls the page, and leaves a number that has the focus as it is', async () => {
+test('the wheel scrolls the page without changing a focused NumberInput', async () => {
   const lines = Array.from({ length: 60 }, (_, n) => ({ type: 'Text', content: `${n}` }));
   await stage.showNodes([{ type: 'NumberInput', label: 'X', bindTo: 'x' }, ...lines], { x: 5 });
   const field = root().getByLabel('X');
@@ -99,7 +96,7 @@ test('the wheel scrolls the page, and leaves a number that has the focus as it i
   expect(await stage.state()).toEqual({ x: 50 });
 });
 
-test('without a place in the state an input only tells its actions', async () => {
+test('an input without bindTo only runs onChange', async () => {
   const free = { label: 'X', onChange };
   for (const type of ['TextInput', 'Textarea']) {
     await stage.showNodes([
@@ -133,7 +130,7 @@ test('options come from a source that yields a list', async () => {
   );
 });
 
-test('a combobox finds, picks and forgets', async () => {
+test('a Combobox filters, selects, and drops its query on blur', async () => {
   const cities = ['Berlin', 'Bern', { value: 'p', label: 'Paris' }];
   await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: cities }], { city: 'p' });
   const field = root().getByRole('combobox');
@@ -162,7 +159,7 @@ test('a combobox finds, picks and forgets', async () => {
   expect(await offered()).toEqual([]);
 });
 
-test('the keys with which people choose a Chinese or Japanese word choose no option', async () => {
+test('a Combobox ignores keys during IME composition', async () => {
   await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
   const field = root().getByRole('combobox');
   await field.focus();
@@ -175,7 +172,7 @@ test('the keys with which people choose a Chinese or Japanese word choose no opt
   expect(await stage.state()).toEqual({ city: '京都' });
 });
 
-test('the tools of a text editor write Markdown around the selection, which the preview shows', async () => {
+test('the RichTextEditor toolbar inserts undoable Markdown, which the preview renders', async () => {
   await stage.showNodes([{ type: 'RichTextEditor', label: 'Text', bindTo: 'text' }], { text: 'one two' });
   const area = root().getByRole('textbox');
   await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(4, 7));
@@ -198,7 +195,7 @@ test('the tools of a text editor write Markdown around the selection, which the 
   expect(await stage.state()).toEqual({ text: '## one **two**' });
 });
 
-test('every input can be reached by keyboard, is named and shows that it has the focus', async () => {
+test('every input is keyboard-reachable, labelled and has a focus ring', async () => {
   const types = CHANGES.map(({ node }) => node).filter(
     (node, at, all) => all.findIndex(({ type }) => type === node.type) === at,
   );

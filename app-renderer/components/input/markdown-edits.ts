@@ -1,17 +1,17 @@
-/** A text with the selection in it. */
+/** A text and its selection range. */
 export interface Selected {
   readonly text: string;
   readonly start: number;
   readonly end: number;
 }
 
-/** The text after an edit, with the place where its writer goes on. */
+/** The edited text and the new caret position. */
 export interface Edited {
   readonly text: string;
   readonly caret: number;
 }
 
-/** Puts a mark before and after the selection. Without one, the writer goes on between the two. */
+/** Wraps the selection in a marker. With an empty selection the caret ends up between the two markers. */
 export function wrapSelection({ text, start, end }: Selected, mark: string): Edited {
   const selected = text.slice(start, end);
   return {

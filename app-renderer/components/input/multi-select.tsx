@@ -2,7 +2,7 @@ import { type ReactNode, useId } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useOptions } from '#app-renderer/values/options.ts';
-import { LABEL_LOOK, TICK_LOOK, TickField } from './field.tsx';
+import { CHECKBOX_CLASS, InlineField, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'>): ReactNode {
@@ -16,7 +16,7 @@ export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'
   return (
     <fieldset aria-labelledby={node.label && id} className="flex min-w-0 flex-col gap-1.5">
       {node.label && (
-        <span id={id} className={LABEL_LOOK}>
+        <span id={id} className={LABEL_CLASS}>
           {interpolate(node.label)}
         </span>
       )}
@@ -25,8 +25,8 @@ export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'
           <p className="px-2 py-1.5 text-muted-foreground text-sm">{node.emptyText ?? t('noOptions')}</p>
         )}
         {options.map(({ value, label }, index) => (
-          <TickField
-            // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+          <InlineField
+            // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
             key={index}
             label={label}
             className="w-full rounded px-2 py-1.5 hover:bg-muted"
@@ -35,9 +35,9 @@ export function MultiSelectComponent(props: ComponentRendererProps<'MultiSelect'
               type="checkbox"
               checked={chosen.includes(value)}
               onChange={event => tick(value, event.target.checked)}
-              className={TICK_LOOK}
+              className={CHECKBOX_CLASS}
             />
-          </TickField>
+          </InlineField>
         ))}
       </div>
     </fieldset>

@@ -1,6 +1,6 @@
 import type { ReactNode, WheelEvent } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { Field, LINE_LOOK } from './field.tsx';
+import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function NumberInputComponent(props: ComponentRendererProps<'NumberInput'>): ReactNode {
@@ -16,14 +16,14 @@ export function NumberInputComponent(props: ComponentRendererProps<'NumberInput'
           {...{ min, max, step, placeholder }}
           onChange={event => change(event.target.value)}
           onWheel={keepNumber}
-          className={LINE_LOOK}
+          className={INPUT_CLASS}
         />
       )}
     </Field>
   );
 }
 
-/** Lets the wheel scroll the page. Of a field that has the focus the browser would turn the number instead. */
+/** Lets the wheel scroll the page. On a focused number input the browser would change the value instead. */
 function keepNumber({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
   if (document.activeElement !== field) return;
   field.blur();

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { Field, LINE_LOOK } from './field.tsx';
+import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 type PickerProps = ComponentRendererProps<'DatePicker' | 'TimePicker' | 'DateTimePicker'>;
@@ -21,7 +21,7 @@ function Picker(props: PickerProps): ReactNode {
           max={node.max}
           step={node.type === 'TimePicker' ? node.step : undefined}
           onChange={event => change(event.target.value)}
-          className={LINE_LOOK}
+          className={INPUT_CLASS}
         />
       )}
     </Field>

@@ -2,7 +2,7 @@ import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
 import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
-import { LABEL_LOOK, TICK_LOOK, TickField } from './field.tsx';
+import { CHECKBOX_CLASS, InlineField, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>): ReactNode {
@@ -14,7 +14,7 @@ export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>)
   return (
     <div role="radiogroup" aria-labelledby={node.label && id} onKeyDown={moveChoice} className="flex flex-col gap-1.5">
       {node.label && (
-        <span id={id} className={`${node.variant === 'chips' ? 'kivo-label' : ''} ${LABEL_LOOK}`}>
+        <span id={id} className={`${node.variant === 'chips' ? 'kivo-label' : ''} ${LABEL_CLASS}`}>
           {interpolate(node.label)}
         </span>
       )}
@@ -35,16 +35,16 @@ function Radios({ options, chosen, onChoose, inRow }: ChoicesProps): ReactNode {
   return (
     <div className={inRow ? 'flex flex-wrap gap-x-4 gap-y-2' : 'flex flex-col gap-2'}>
       {options.map(({ value, label }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
-        <TickField key={index} label={label}>
+        // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
+        <InlineField key={index} label={label}>
           <input
             type="radio"
             name={name}
             checked={value === chosen}
             onChange={() => onChoose(value)}
-            className={TICK_LOOK}
+            className={CHECKBOX_CLASS}
           />
-        </TickField>
+        </InlineField>
       ))}
     </div>
   );
@@ -60,9 +60,9 @@ function Chips({ options, chosen, onChoose }: ChoicesProps): ReactNode {
       {options.map(({ value, label }, index) => {
         const active = value === chosen;
         return (
-          // biome-ignore lint/a11y/useSemanticElements: a native one stays silent when the chosen one is pressed again
+          // biome-ignore lint/a11y/useSemanticElements: a native radio fires no event when it is clicked while checked
           <button
-            // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
             key={index}
             type="button"
             role="radio"

@@ -3,7 +3,7 @@ import Markdown from 'react-markdown';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { markdownElements, markdownExtensions } from '#app-renderer/markdown/markdown-elements.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
-import { LABEL_LOOK } from './field.tsx';
+import { LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 import { type Edited, prefixLine, type Selected, wrapSelection } from './markdown-edits.ts';
 import { WritingArea } from './writing-area.tsx';
@@ -29,7 +29,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
     const writing = area.current;
     if (!writing) return;
     const edited = edit({ text, start: writing.selectionStart, end: writing.selectionEnd });
-    // Written as if by hand, which the writer can undo. A new value would make the area forget all edits before it.
+    // `insertText` keeps the native undo history, which setting `value` would clear.
     writing.select();
     document.execCommand('insertText', false, edited.text);
     writing.setSelectionRange(edited.caret, edited.caret);
@@ -38,7 +38,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
   return (
     <div className="flex flex-col gap-1.5">
       {label && (
-        <label htmlFor={id} className={LABEL_LOOK}>
+        <label htmlFor={id} className={LABEL_CLASS}>
           {props.interpolate(label)}
         </label>
       )}
@@ -51,7 +51,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
                 type="button"
                 title={title}
                 aria-label={title}
-                // The text keeps the focus and its selection.
+                // Keep the focus and the selection in the textarea.
                 onMouseDown={event => event.preventDefault()}
                 onClick={() => apply(edit)}
                 className="h-7 min-w-7 rounded px-1.5 font-medium text-foreground text-xs hover:bg-muted"

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useOptions } from '#app-renderer/values/options.ts';
-import { Field, LINE_LOOK } from './field.tsx';
+import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactNode {
@@ -12,15 +12,15 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   return (
     <Field {...props}>
       {id => (
-        <select id={id} value={value} onChange={event => change(event.target.value)} className={`${LINE_LOOK} pl-2`}>
-          {/* For a value that no entry has, a list shows its first. It must still notice when people choose that one. */}
+        <select id={id} value={value} onChange={event => change(event.target.value)} className={`${INPUT_CLASS} pl-2`}>
+          {/* A select shows its first option for an unknown value, and choosing that option would fire no change. */}
           {entries.every(entry => entry.value !== value) && (
             <option value={value} hidden>
               {entries[0]?.label}
             </option>
           )}
           {entries.map((entry, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: apps may offer one value twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
             <option key={index} value={entry.value}>
               {entry.label}
             </option>

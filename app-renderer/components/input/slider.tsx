@@ -1,9 +1,9 @@
 import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { LABEL_LOOK } from './field.tsx';
+import { LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
-// The browser's own track turns white on dark pages.
+// Custom styling, because the native track turns white on dark pages.
 const THUMB =
   '[&::-webkit-slider-thumb]:size-4 [&::-webkit-slider-thumb]:appearance-none [&::-webkit-slider-thumb]:rounded-full [&::-webkit-slider-thumb]:bg-primary';
 
@@ -17,7 +17,7 @@ export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactN
     <div className="flex flex-col gap-1.5">
       {(label || showValue) && (
         <div className="flex items-baseline justify-between gap-3">
-          <label htmlFor={id} className={LABEL_LOOK}>
+          <label htmlFor={id} className={LABEL_CLASS}>
             {props.interpolate(label)}
           </label>
           {showValue && <span className="text-muted-foreground text-sm tabular-nums">{value}</span>}

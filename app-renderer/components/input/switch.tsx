@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { TickField } from './field.tsx';
+import { InlineField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactNode {
   const [on, change] = useInput(props, INPUT_VALUES.Switch);
   return (
-    <TickField label={props.interpolate(props.node.label)}>
+    <InlineField label={props.interpolate(props.node.label)}>
       <button
         type="button"
         role="switch"
@@ -18,6 +18,6 @@ export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactN
           className={`size-4 rounded-full bg-background shadow-sm transition-transform ${on ? 'translate-x-4' : ''}`}
         />
       </button>
-    </TickField>
+    </InlineField>
   );
 }

@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
-import { FIELD_LOOK, Field, LINE_LOOK } from './field.tsx';
+import { FIELD_CLASS, Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function TextInputComponent(props: ComponentRendererProps<'TextInput'>): ReactNode {
   const { icon, size, placeholder } = props.node;
   const [value, change] = useInput(props, INPUT_VALUES.TextInput);
   const large = size === 'lg';
-  const look = large ? `${FIELD_LOOK} kivo-input--lg h-12 px-4 text-base` : LINE_LOOK;
+  const classes = large ? `${FIELD_CLASS} kivo-input--lg h-12 px-4 text-base` : INPUT_CLASS;
   const inset = large ? 'pl-12' : 'pl-9';
   return (
     <Field {...props}>
@@ -20,7 +20,7 @@ export function TextInputComponent(props: ComponentRendererProps<'TextInput'>): 
             value={value}
             placeholder={placeholder}
             onChange={event => change(event.target.value)}
-            className={`${look} ${icon ? `kivo-input--icon ${inset}` : ''}`}
+            className={`${classes} ${icon ? `kivo-input--icon ${inset}` : ''}`}
           />
         );
         if (!icon && !large) return control;

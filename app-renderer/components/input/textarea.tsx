@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { FIELD_LOOK, Field } from './field.tsx';
+import { FIELD_CLASS, Field } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 import { WritingArea } from './writing-area.tsx';
 
@@ -16,7 +16,7 @@ export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): Re
           text={value}
           placeholder={placeholder}
           onWrite={change}
-          className={`${FIELD_LOOK} block resize-y px-3 py-2 text-sm`}
+          className={`${FIELD_CLASS} block resize-y px-3 py-2 text-sm`}
         />
       )}
     </Field>

@@ -7,13 +7,13 @@ interface WritingAreaProps extends Omit<ComponentProps<'textarea'>, 'value' | 'o
 }
 
 /**
- * A text area that shows the text given. Left to React, its `value` would change the element's content with every letter,
- * at which the browser ends the step that the writer can undo.
+ * A controlled textarea that keeps native undo grouping. React's `value` rewrites the element's content on every
+ * keystroke, which makes each character its own undo step.
  */
 export function WritingArea({ text, onWrite, area, ...props }: WritingAreaProps): ReactNode {
   const own = useRef<HTMLTextAreaElement>(null);
   const ref = area ?? own;
-  const [, redraw] = useReducer(count => count + 1, 0);
+  const [, rerender] = useReducer(count => count + 1, 0);
   useLayoutEffect(() => {
     if (ref.current && ref.current.value !== text) ref.current.value = text;
   });
@@ -23,8 +23,8 @@ export function WritingArea({ text, onWrite, area, ...props }: WritingAreaProps)
       ref={ref}
       onInput={event => {
         onWrite(event.currentTarget.value);
-        // What was written may not have been taken.
-        redraw();
+        // The write may be rejected; re-render so that the effect restores `text`.
+        rerender();
       }}
     />
   );

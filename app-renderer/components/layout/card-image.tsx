@@ -20,7 +20,7 @@ interface CardImageProps {
   readonly aspect: ImageAspect;
 }
 
-/** The cover of a card: its picture, or one drawn from its title where there is none to show. */
+/** A card's cover image, or a cover generated from its title if the image is missing or fails to load. */
 export function CardImage({ image, title, aspect }: CardImageProps): ReactNode {
   const src = useAssetSrc(resolveCardImageRef(image, useRuntime().appId));
   const [failed, setFailed] = useState<string>();
@@ -51,17 +51,17 @@ export function CardImage({ image, title, aspect }: CardImageProps): ReactNode {
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
-/** Reads a cover's reference: the id of an uploaded file, an address, or the name of an asset. */
+/** Parses a cover reference: an uploaded file's id, a URL or an asset name. */
 export function resolveCardImageRef(reference: string, appId: string): MediaRef {
   const text = reference.trim();
-  // What a template makes of a value that isn't there.
+  // What a template yields for a missing value.
   if (['', 'undefined', 'null'].includes(text)) return {};
   if (UUID.test(text)) return { src: uploadedFileUrl(appId, text) };
   if (text.includes('://') || text.startsWith('/') || text.startsWith('data:')) return { src: text };
   return { asset: text };
 }
 
-/** A cover in the colours of the theme. The same title always gives the same one. */
+/** A gradient in the theme's colours, derived deterministically from the title. */
 export function generatedCover(title: string): { background: string; initial: string; aspectRatio: string } {
   const hash = fnv1a32(title || '·');
   const x = 15 + ((hash >>> 9) % 70);

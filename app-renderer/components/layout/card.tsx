@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { isBehaviorNode } from '#platform/dsl/components/catalog.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { CardImage } from './card-image.tsx';
@@ -30,7 +30,7 @@ export function CardComponent({ node, interpolate, renderChild }: ComponentRende
       <div
         className={`kivo-card-body flex flex-1 flex-col gap-3 not-has-[>:not(:empty)]:hidden ${maxHeight ? MAX_HEIGHTS[maxHeight] : ''}`}
       >
-        {drawChildren(
+        {renderChildren(
           children,
           child =>
             child.type === 'Stat' ? (
@@ -45,7 +45,7 @@ export function CardComponent({ node, interpolate, renderChild }: ComponentRende
   );
 }
 
-/** Buttons and links that end a card stand at its bottom, in line with those of the cards beside it. */
+/** Trailing buttons and links are pinned to the card's bottom, so that they line up across a row of cards. */
 export function isCardActionFooter(node: ComponentNode): boolean {
   if (node.type === 'Button' || node.type === 'Link') return true;
   if (node.type !== 'Row') return false;

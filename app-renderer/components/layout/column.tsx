@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
-/** Between the children of a row or a column. */
+/** The gaps between the children of a Row or Column. */
 export const STACK_GAPS = { sm: 'gap-2', md: 'gap-4', lg: 'gap-6' };
 
-// With room at the edges, where it would cut off the ring around what has the focus.
+// The padding keeps `overflow` from clipping focus rings.
 const SCROLLER = '-m-1 overflow-y-auto p-1';
 
-/** Beyond these heights content scrolls in place. */
+/** Content taller than these heights scrolls. */
 export const MAX_HEIGHTS = {
   sm: `max-h-48 ${SCROLLER}`,
   md: `max-h-80 ${SCROLLER}`,
@@ -19,7 +19,7 @@ export function ColumnComponent({ node, renderChild }: ComponentRendererProps<'C
   const { gap = 'md', maxHeight, children } = node;
   return (
     <div className={`flex flex-col ${STACK_GAPS[gap]} ${maxHeight ? MAX_HEIGHTS[maxHeight] : ''}`}>
-      {drawChildren(children, renderChild)}
+      {renderChildren(children, renderChild)}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
 const GAPS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
 
@@ -11,12 +11,12 @@ export function GridComponent({ node, renderChild }: ComponentRendererProps<'Gri
   const hook = count <= 4 ? `kivo-grid--cols-${count}` : '';
   return (
     <div className={`kivo-grid ${hook} ${className} ${GAPS[gap]}`} style={style}>
-      {drawChildren(children, renderChild)}
+      {renderChildren(children, renderChild)}
     </div>
   );
 }
 
-/** Equal columns. Up to four of them fold where the page is narrow; more are always all there. */
+/** Equal-width columns. Up to four columns collapse on narrow pages; more than four never do. */
 export function gridColumnsStyle(columns: number): { className: string; style: CSSProperties } {
   if (columns > 4) return { className: 'grid', style: { gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` } };
   return {

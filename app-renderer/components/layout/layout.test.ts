@@ -19,7 +19,7 @@ afterAll(() => stage.close());
 const text = (content: string, more = {}): ComponentNode => ({ type: 'Text', content, ...more });
 const button = (label: string, more = {}): ComponentNode => ({ type: 'Button', label, ...more });
 const root = () => stage.page.locator('.kivo-page');
-/** What a selector finds, each with its place and size in whole pixels. */
+/** The rounded bounding boxes of a selector's matches. */
 const boxes = (selector: string) =>
   root()
     .locator(selector)
@@ -30,7 +30,7 @@ const boxes = (selector: string) =>
       }),
     );
 
-test('a row shares its width by weight among the children that people see', async () => {
+test('a Row divides its width by weight among its visible children', async () => {
   await stage.page.setViewportSize({ width: 1000, height: 600 });
   const quiet = { type: 'Tick', intervalMs: 1000, actions: [], showIf: 'false' };
   const row = { type: 'Row', weights: [2, 1], children: [text('a'), quiet, text('b')] };
@@ -60,7 +60,7 @@ test('a hidden child leaves no gap', async () => {
   expect(c && a && c[1] - a[1] - a[3]).toBe(24);
 });
 
-test('a word too long for its place is broken, not laid over what stands beside it', async () => {
+test('long words wrap instead of overflowing', async () => {
   await stage.page.setViewportSize({ width: 380, height: 600 });
   const long = `see https://example.test/${'path/'.repeat(30)}`;
   const nodes: readonly ComponentNode[] = [
@@ -77,7 +77,7 @@ test('a word too long for its place is broken, not laid over what stands beside 
   await stage.showNodes([
     { type: 'Row', fit: 'content', children: nodes },
     { type: 'Card', title: long, description: long, children: nodes },
-    // Narrower than the tiles of a row like to be.
+    // Narrower than the minimum width of a Row's children.
     { type: 'Grid', columns: 5, children: [{ type: 'Row', children: [text('a'), text('b')] }] },
   ]);
   const cut = await root()
@@ -86,7 +86,7 @@ test('a word too long for its place is broken, not laid over what stands beside 
   expect(cut).toBe(0);
 });
 
-test('cards of a row end at one line, with their actions at the bottom', async () => {
+test('cards in a row have equal heights, with their actions at the bottom', async () => {
   await stage.page.setViewportSize({ width: 1000, height: 600 });
   const footer = { type: 'Row', fit: 'content', children: [button('One'), button('Two')] };
   const stat = { type: 'Stat', label: 'Sum', value: '1' };
@@ -119,7 +119,7 @@ test('cards of a row end at one line, with their actions at the bottom', async (
   expect(borders).toEqual(['0px', '1px']);
 });
 
-test('a button runs its actions once at a time', async () => {
+test('a Button ignores clicks while its actions run', async () => {
   const onClick: ActionList = [{ type: 'operation.call', operation: 'save', onError: 'silent' }];
   await stage.showNodes([button('Save', { onClick }), button('Never', { onClick, disabled: '!state.x' })]);
   const save = root().getByRole('button', { name: 'Save' });
@@ -135,7 +135,7 @@ test('a button runs its actions once at a time', async () => {
   expect(await root().getByRole('button', { name: 'Never' }).isDisabled()).toBe(true);
 });
 
-test('tabs are chosen by pointer and by keyboard, and forget what they held', async () => {
+test('Tabs switch by click and arrow key, and reset the state of their children', async () => {
   const combobox = { type: 'RichTextEditor', label: 'Notes' };
   await stage.showNodes([
     { type: 'Tabs', tabs: ['One', 'Two'].map(label => ({ label, children: [text(label), combobox] })) },
@@ -151,7 +151,7 @@ test('tabs are chosen by pointer and by keyboard, and forget what they held', as
   expect(await shown()).toBe('One');
 });
 
-test('a stepper leads through its steps, at the place that the state says', async () => {
+test('a Stepper follows its bound step, canNext and onComplete', async () => {
   const onComplete: ActionList = [{ type: 'state.set', target: 'done', value: true }];
   const steps = ['A', 'B', 'C'].map(label => ({
     label,

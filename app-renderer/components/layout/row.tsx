@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { STACK_GAPS } from './column.tsx';
 
 const JUSTIFY = { start: 'justify-start', center: 'justify-center', end: 'justify-end', between: 'justify-between' };
@@ -14,7 +14,7 @@ export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'
   });
   return (
     <div className={`flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
-      {drawChildren(children, renderChild, (_, place) =>
+      {renderChildren(children, renderChild, (_, place) =>
         fit === 'content' ? { className: 'max-w-full' } : share(place),
       )}
     </div>

@@ -6,7 +6,7 @@ import { runMountActions } from './run-mount-actions.ts';
 const create: ActionList = [{ type: 'navigate', to: 'create' }];
 const mount: ActionList = [{ type: 'navigate', to: 'mount' }];
 
-/** Shows a page and tells which actions ran, and whether the session counted as started by then. */
+/** Mounts a page. Returns the actions that ran, each with the onCreate flag at that time. */
 async function show(store: ReturnType<typeof createRuntimeStore>, page: string, failing?: ActionList) {
   const ran: unknown[] = [];
   await runMountActions(store, page, {
@@ -20,7 +20,7 @@ async function show(store: ReturnType<typeof createRuntimeStore>, page: string, 
   return ran;
 }
 
-test('a session that fails to start does not start again, and its page does not mount', async () => {
+test('a failed onCreate is not retried, and skips the onMount of that page', async () => {
   const store = createRuntimeStore();
   expect(await show(store, 'a', create)).toEqual([[create, true]]);
   expect(await show(store, 'a')).toEqual([]);

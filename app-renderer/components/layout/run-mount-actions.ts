@@ -2,18 +2,18 @@ import type { ActionDispatch } from '#app-renderer/context/component-props.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
 
-/** The key of the session state that says that the session's first actions have run. */
+/** The session state key that records that `session.onCreate` has run. */
 const ON_CREATE_RAN = '__onCreateRan';
 
 interface MountActions {
-  /** Once in a session's life. */
+  /** Runs once in a session's lifetime. */
   readonly sessionOnCreate: ActionList | undefined;
-  /** Once for each page and store. */
+  /** Runs once for each page and store. */
   readonly onMount: ActionList | undefined;
   readonly dispatch: ActionDispatch;
 }
 
-/** Runs what a page shown for the first time has to run. */
+/** Runs the actions that are due when a page mounts for the first time. */
 export async function runMountActions(
   store: RuntimeStore,
   page: string,
@@ -30,6 +30,6 @@ export async function runMountActions(
     }
     if (onMount?.length) await dispatch(onMount, undefined, { origin: 'mount' });
   } catch {
-    // Reported by the dispatcher. A page doesn't start on a session that could not be set up.
+    // The dispatcher has reported the error. `onMount` is skipped when `onCreate` fails.
   }
 }

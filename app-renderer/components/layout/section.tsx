@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
 const SURFACES = {
   boxed: 'rounded-lg border border-border bg-background p-5',
@@ -10,7 +10,7 @@ const SURFACES = {
 
 export function SectionComponent({ node, interpolate, renderChild }: ComponentRendererProps<'Section'>): ReactNode {
   const { variant = 'boxed', anchor, title, children } = node;
-  // Room for a bar that sticks to the top when a link scrolls here.
+  // Leaves room for a sticky navbar when a link scrolls here.
   const scroll = anchor ? 'scroll-mt-16' : '';
   return (
     <section
@@ -22,7 +22,7 @@ export function SectionComponent({ node, interpolate, renderChild }: ComponentRe
           {interpolate(title)}
         </h2>
       )}
-      <div className="kivo-section-body flex flex-col gap-4">{drawChildren(children, renderChild)}</div>
+      <div className="kivo-section-body flex flex-col gap-4">{renderChildren(children, renderChild)}</div>
     </section>
   );
 }

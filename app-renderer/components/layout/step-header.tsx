@@ -8,23 +8,23 @@ interface StepHeaderProps {
 
 const DISC = 'flex size-5 shrink-0 items-center justify-center rounded-full text-[10px] tabular-nums';
 
-/** What a step looks like, by its place before, at or after the current one. */
-const LOOKS = {
+/** Classes for steps before, at and after the current one. */
+const STEP_CLASSES = {
   done: { button: 'text-muted-foreground hover:bg-muted', disc: 'bg-primary/20 text-primary' },
   current: { button: 'bg-primary/10 font-medium text-foreground', disc: 'bg-primary text-primary-foreground' },
   later: { button: 'text-muted-foreground/70', disc: 'border border-border bg-background' },
 };
 
-/** The steps of a task in a line. Those that are done lead back to themselves. */
+/** The row of step indicators. Clicking a completed step goes back to it. */
 export function StepHeader({ labels, current, onMove }: StepHeaderProps): ReactNode {
   return (
     <ol className="flex flex-wrap items-center gap-x-1 gap-y-2">
       {labels.map((label, index) => {
         const place = index < current ? 'done' : index === current ? 'current' : 'later';
-        const { button, disc } = LOOKS[place];
+        const { button, disc } = STEP_CLASSES[place];
         const line = place === 'later' ? 'bg-border' : 'bg-primary/50';
         return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a step is its place
+          // biome-ignore lint/suspicious/noArrayIndexKey: steps are identified by index
           <Fragment key={index}>
             {index > 0 && <li aria-hidden="true" className={`h-px min-w-4 max-w-10 flex-1 ${line}`} />}
             <li>

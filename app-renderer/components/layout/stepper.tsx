@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBinding } from '#app-renderer/context/use-binding.ts';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { toNumber } from '#platform/dsl/expression/values.ts';
@@ -32,7 +32,7 @@ export function StepperComponent(props: ComponentRendererProps<'Stepper'>): Reac
     <div className="flex flex-col gap-4">
       <StepHeader labels={steps.map(({ label }) => interpolate(label))} current={current} onMove={moveTo} />
       <div key={current} className="flex flex-col gap-3">
-        {drawChildren(step?.children, renderChild)}
+        {renderChildren(step?.children, renderChild)}
       </div>
       <div className="flex items-center justify-between gap-3 border-border border-t pt-3">
         <button
@@ -59,5 +59,5 @@ export function StepperComponent(props: ComponentRendererProps<'Stepper'>): Reac
   );
 }
 
-/** Reads a stored position. What is no number counts as the first step. */
+/** Parses a stored step index. A non-numeric value means the first step. */
 const stepNumber = (stored: unknown): number => Math.trunc(toNumber(stored ?? 0)) || 0;

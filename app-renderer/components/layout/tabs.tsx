@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { drawChildren } from '#app-renderer/widgets/draw-children.tsx';
 import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
 const TAB = 'kivo-tab shrink-0 whitespace-nowrap border-b-2 px-3 py-2 font-medium text-sm -outline-offset-2';
 
@@ -17,12 +17,12 @@ export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tab
         <div role="tablist" onKeyDown={moveChoice} className="-mb-px flex gap-2 overflow-x-auto">
           {tabs.map(({ label }, index) => {
             const active = index === selected;
-            const look = active
+            const stateClass = active
               ? 'kivo-tab--active border-primary text-foreground'
               : 'border-transparent text-muted-foreground hover:text-foreground';
             return (
               <button
-                // biome-ignore lint/suspicious/noArrayIndexKey: a tab is its place
+                // biome-ignore lint/suspicious/noArrayIndexKey: tabs are identified by index
                 key={index}
                 type="button"
                 role="tab"
@@ -31,7 +31,7 @@ export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tab
                 aria-controls={active ? `${id}-panel` : undefined}
                 tabIndex={active ? 0 : -1}
                 onClick={() => select(index)}
-                className={`${TAB} ${look}`}
+                className={`${TAB} ${stateClass}`}
               >
                 {label}
               </button>
@@ -39,7 +39,7 @@ export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tab
           })}
         </div>
       </div>
-      {/* The key parts the children of one tab from those of the next. */}
+      {/* Keyed by tab, so the children's component state resets on a switch. */}
       <div
         key={selected}
         role="tabpanel"
@@ -47,7 +47,7 @@ export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tab
         aria-labelledby={`${id}-tab-${selected}`}
         className="flex flex-col gap-4"
       >
-        {drawChildren(open.children, renderChild)}
+        {renderChildren(open.children, renderChild)}
       </div>
     </div>
   );

@@ -3,7 +3,7 @@ import { isBehaviorNode } from '#platform/dsl/components/catalog.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import type { RendererTools } from '../context/component-props.ts';
 
-/** The look of the block around a child. */
+/** The styling of a child's wrapper element. */
 export interface ChildBlock {
   readonly className?: string | undefined;
   readonly style?: React.CSSProperties | undefined;
@@ -12,10 +12,10 @@ export interface ChildBlock {
 const PLAIN: ChildBlock = {};
 
 /**
- * Draws the children of a container in order, each in a block of its own. Behaviour nodes draw nothing in place and get
- * no block. `blockOf` gives a block its look, by the child and its place among those that have one, or null for none.
+ * Renders a container's children, each in a wrapper `div`. Behaviour nodes take no space and get no wrapper. `blockOf`
+ * styles a wrapper from the child and its index among the non-behaviour children; null omits the wrapper.
  */
-export function drawChildren(
+export function renderChildren(
   children: readonly ComponentNode[] | undefined,
   renderChild: RendererTools['renderChild'],
   blockOf: (child: ComponentNode, place: number) => ChildBlock | null = () => PLAIN,
@@ -25,7 +25,7 @@ export function drawChildren(
     const key = child.id ?? index;
     const block = isBehaviorNode(child) ? null : blockOf(child, place++);
     if (!block) return <Fragment key={key}>{renderChild(child)}</Fragment>;
-    // A child that its condition hides leaves no gap behind.
+    // `empty:hidden`: a child hidden by `showIf` must not leave a gap.
     return (
       <div key={key} className={`empty:hidden ${block.className ?? ''}`} style={block.style}>
         {renderChild(child)}
