@@ -1,9 +1,9 @@
-// What a cloud deployment hands to its code: bindings (databases, buckets) and variables, by name. The desktop has none.
+// A cloud deployment's bindings (databases, buckets) and variables, by name. The desktop host has none.
 export type CloudEnv = Readonly<Record<string, unknown>>;
 
 let installed: CloudEnv | undefined;
 
-/** A cloud deployment's entry point gives its environment here, before anything else runs. */
+/** Called by a cloud deployment's entry point before anything else runs. */
 export function installKivoCloudflareEnv(env: CloudEnv | undefined): void {
   installed = env;
 }

@@ -6,7 +6,7 @@ export interface Debug {
   readonly enabled: boolean;
 }
 
-/** Makes the loggers for one value of KIVO_DEBUG. */
+/** Returns a logger factory for one value of KIVO_DEBUG. */
 export function debugFactory(setting: string): (namespace: string) => Debug {
   const wanted = setting.trim();
   const all = ['1', '*', 'true'].includes(wanted);
@@ -30,7 +30,7 @@ function asText(data: unknown): string {
   }
 }
 
-/** What a log may say of a secret: enough to tell two apart, nothing to use. */
+/** A loggable fingerprint of a secret: enough to tell two apart without revealing either. */
 export function redact(secret: string | null | undefined): string {
   if (!secret) return '<none>';
   return `len=${secret.length} sha=${createHash('sha256').update(secret).digest('hex').slice(0, 8)}`;

@@ -11,7 +11,7 @@ import {
   sanitizeError,
 } from './errors.ts';
 
-test('an error tells by itself what may be passed on', () => {
+test('an error carries whether its message may be exposed', () => {
   const both = markAppError(new ExpectedError('Name the list.', 'invalid_params'));
   expect(classifyError(both)).toBe('expected');
   expect(appOrExpectedErrorBody(both)).toEqual({
@@ -31,7 +31,7 @@ test('an error tells by itself what may be passed on', () => {
   }
 });
 
-test('marks hold across copies of the code and across script contexts', async () => {
+test('error markers work across module copies and VM contexts', async () => {
   const copyAddress = './errors.ts?copy';
   const copy = (await import(copyAddress)) as typeof import('./errors.ts');
   expect(copy.ExpectedError).not.toBe(ExpectedError);
@@ -40,7 +40,7 @@ test('marks hold across copies of the code and across script contexts', async ()
   expect(copy.isExpectedError(markExpected(foreign))).toBe(true);
 });
 
-test('an internal failure shows only a reference, which the log repeats with the error', () => {
+test('an internal error exposes only a reference id, which is logged with the error', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const failure = new Error('/secret/path is full');
   const { message, errorId } = sanitizeError('local-op-facade', failure);
@@ -80,14 +80,14 @@ test.each([
     undefined,
     'A referenced row does not exist (foreign key).',
   ],
-])('%s is put for the person whose row it was', (message, code, field, text) => {
+])('%s becomes a user-facing error', (message, code, field, text) => {
   const expected = asExpectedAppDataError(new Error('query failed', { cause: new Error(message) }));
   expect(expected).toMatchObject({ message: text, code });
   expect(expected?.details?.field).toBe(field);
   expect(isExpectedError(expected)).toBe(true);
 });
 
-test('a constraint failure is found five causes deep, no deeper, and nothing else is taken for one', () => {
+test('a constraint violation is found up to five causes deep, and other errors are not mistaken for one', () => {
   const wrapped = (times: number) => {
     let error = new Error('FOREIGN KEY constraint failed');
     for (let level = 0; level < times; level++) error = new Error('wrapped', { cause: error });

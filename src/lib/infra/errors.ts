@@ -1,10 +1,10 @@
-// How every layer reports failures, so that the boundary that answers knows from the error alone what may be passed on:
-// expected errors (written for the person who can act on them), an app's own errors, and everything else (internal).
+// Error classes shared by all layers, so that an API boundary can tell from the error alone what it may expose:
+// expected errors (written for a user who can act on them), an app's own errors, and everything else (internal).
 import { randomUUID } from 'node:crypto';
 
 export type ErrorClass = 'expected' | 'app' | 'platform';
 
-/** The failure form of an operation's result. */
+/** The result of a failed operation. */
 export interface ErrorBody {
   ok: false;
   error: string;
@@ -14,11 +14,11 @@ export interface ErrorBody {
 
 export const GENERIC_MESSAGE = 'An internal error occurred.';
 
-// Registered symbols, so that a second copy of this code (the sandbox has one) sets and reads the same marks.
+// `Symbol.for`, so that a second copy of this module (the sandbox has one) uses the same markers.
 const EXPECTED = Symbol.for('kivo.expectedError');
 const APP_ERROR = Symbol.for('kivo.appError');
 
-/** A failure that its reader can act on: the message reaches them unchanged. */
+/** An error that the user can act on. Its message is shown unchanged. */
 export class ExpectedError extends Error {
   readonly code: string;
   readonly details: Readonly<Record<string, unknown>> | undefined;
@@ -50,14 +50,14 @@ export function classifyError(value: unknown): ErrorClass {
   return isAppError(value) ? 'app' : 'platform';
 }
 
-/** Logs an internal failure and gives the message that stands for it; the reference is the only link between the two. */
+/** Logs an internal error and returns a generic message with a reference id that finds the log entry. */
 export function sanitizeError(scope: string, error: unknown): { message: string; errorId: string } {
   const errorId = randomUUID().slice(0, 8);
   console.error(`[${scope}] error ${errorId}:`, error);
   return { message: `${GENERIC_MESSAGE} (ref: ${errorId})`, errorId };
 }
 
-/** The body of a failure whose message may be passed on, or null for an internal one. */
+/** The response body for an error whose message may be exposed, or null for an internal error. */
 export function appOrExpectedErrorBody(error: unknown): ErrorBody | null {
   const kind = classifyError(error);
   if (kind === 'platform') return null;
@@ -72,7 +72,7 @@ export function appOrExpectedErrorBody(error: unknown): ErrorBody | null {
 
 const MAX_CAUSE_DEPTH = 5;
 
-/** The message of a failure followed by those of its causes. */
+/** An error's message followed by the messages of its `cause` chain. */
 export function collectMessage(failure: unknown, depth = 0): string {
   if (depth > MAX_CAUSE_DEPTH) return '';
   if (typeof failure === 'string') return failure;

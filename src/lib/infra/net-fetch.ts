@@ -7,26 +7,26 @@ import { constants, createBrotliDecompress, createGunzip, createInflate } from '
 import { withTimeout } from '#base/with-timeout.ts';
 
 export interface NetFetchInit extends RequestInit {
-  /** Resolves host names in place of the system, and may refuse an address before anything connects to it. */
+  /** Replaces the system's DNS lookup. It can reject an address before a connection is opened. */
   readonly lookup?: LookupFunction;
-  /** Sees each redirect before it is followed: may take headers away, and refuses it by throwing. Needs `lookup`. */
+  /** Called before each redirect is followed; may remove headers, or throw to reject it. Requires `lookup`. */
   readonly onRedirect?: (redirect: { readonly from: URL; readonly to: URL; readonly headers: Headers }) => void;
 }
 
 const REDIRECT_LIMIT = 20;
-/** What the runtime's own `fetch` adds. Some services refuse requests that don't say who asks. */
-const USUAL_HEADERS = [
+/** The headers that Node's `fetch` adds. Some services reject requests without a user agent. */
+const DEFAULT_HEADERS = [
   ['accept', '*/*'],
   ['accept-encoding', 'gzip, br'],
   ['user-agent', 'node'],
 ] as const;
 
-// The host puts its own `fetch`, which leads here, in the place of the runtime's.
+// Captured at load: the host replaces the global `fetch` with one that calls this module.
 const runtimeFetch = fetch;
 
 /**
- * `fetch` as the host wants it: without credentials and cache. The runtime was started with the system's certificates and
- * the proxy of the environment.
+ * `fetch` without credentials or cache. Node was started with the system's CA certificates and the proxy settings of
+ * the environment.
  */
 export function netFetch(input: string | URL | Request, init: NetFetchInit = {}): Promise<Response> {
   const { lookup, onRedirect, ...rest } = init;
@@ -34,7 +34,7 @@ export function netFetch(input: string | URL | Request, init: NetFetchInit = {})
   return runtimeFetch(input, input instanceof Request ? rest : { credentials: 'omit', cache: 'no-store', ...rest });
 }
 
-/** Each redirect is looked up like the first address. */
+/** Follows redirects manually, so that every hop goes through `lookup`. */
 async function fetchWithLookup(
   first: Request,
   lookup: LookupFunction,
@@ -44,7 +44,7 @@ async function fetchWithLookup(
   let { method } = first;
   let body = content;
   const headers = new Headers(first.headers);
-  for (const [name, value] of USUAL_HEADERS) if (!headers.has(name)) headers.set(name, value);
+  for (const [name, value] of DEFAULT_HEADERS) if (!headers.has(name)) headers.set(name, value);
   let url = new URL(first.url);
 
   for (let hop = 0; ; hop++) {
@@ -58,7 +58,7 @@ async function fetchWithLookup(
     if (first.redirect === 'error' || hop === REDIRECT_LIMIT) {
       throw new TypeError('fetch failed', { cause: new Error(hop ? 'too many redirects' : 'unexpected redirect') });
     }
-    // Many sites send it unencoded, and headers are read byte by byte.
+    // Many sites send raw UTF-8 in `Location`, and Node decodes headers as Latin-1.
     const next = new URL(Buffer.from(location, 'latin1').toString(), url);
     onRedirect?.({ from: url, to: next, headers });
     if (next.protocol !== 'http:' && next.protocol !== 'https:') {
@@ -74,7 +74,7 @@ async function fetchWithLookup(
   }
 }
 
-interface Sending {
+interface SendOptions {
   readonly method: string;
   readonly headers: Headers;
   readonly body: Uint8Array | undefined;
@@ -82,14 +82,14 @@ interface Sending {
   readonly signal: AbortSignal;
 }
 
-async function send(url: URL, { method, headers, body, lookup, signal }: Sending): Promise<IncomingMessage> {
+async function send(url: URL, { method, headers, body, lookup, signal }: SendOptions): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   const { request, Agent } = url.protocol === 'https:' ? https : http;
   try {
-    // These connections ask nobody here for an address.
+    // Node doesn't call `lookup` for IP literals or proxied connections, so check them here.
     if (isIP(host) || PROXY_VARIABLES.some(name => process.env[name])) await assertAllowed(host, lookup);
     return await new Promise<IncomingMessage>((resolve, reject) => {
-      // Node frames the body by itself only for the methods that usually have one.
+      // Node only adds framing headers for methods that usually have a body.
       const length = body && { 'content-length': body.length };
       const allHeaders = { ...Object.fromEntries(headers), ...length };
       const agent = new Agent({ proxyEnv: process.env });
@@ -105,8 +105,8 @@ const PROXY_VARIABLES = ['https_proxy', 'HTTPS_PROXY', 'http_proxy', 'HTTP_PROXY
 const PROXIED_LOOKUP_MS = 1000;
 
 /**
- * A proxy finds the address by itself, where nobody can test it. So what this machine knows of the name is tested before.
- * Behind many proxies that is nothing: such a name is left to the proxy, and its certificate still has to match it.
+ * A proxy resolves the name itself, where we can't check the address, so check the local DNS result first. Behind many
+ * proxies local DNS fails: such a name is left to the proxy, and its TLS certificate still has to match.
  */
 async function assertAllowed(host: string, lookup: LookupFunction): Promise<void> {
   const answer = new Promise<void>((allow, refuse) => {
@@ -115,7 +115,7 @@ async function assertAllowed(host: string, lookup: LookupFunction): Promise<void
   await withTimeout(PROXIED_LOOKUP_MS, answer, undefined);
 }
 
-// Answers without a body, or without the last bytes of their encoding, are common and complete all the same.
+// Empty bodies and compressed streams without their trailer are common, so don't treat them as errors.
 const lenient = { flush: constants.Z_SYNC_FLUSH, finishFlush: constants.Z_SYNC_FLUSH };
 const gunzip = () => createGunzip(lenient);
 const decoders = {
@@ -136,15 +136,16 @@ function toResponse(reply: IncomingMessage, url: URL, redirected: boolean): Resp
   }
   const encoding = reply.headers['content-encoding']?.toLowerCase() ?? '';
   const decoder = Object.hasOwn(decoders, encoding) ? decoders[encoding as keyof typeof decoders]() : undefined;
+  // A failure destroys the decoder, so it reaches the caller as an error of the body stream.
   if (decoder) void pipeline(reply, decoder).catch(() => {});
   const status = reply.statusCode ?? 0;
   const hasBody = ![101, 204, 205, 304].includes(status);
   const body = hasBody ? (Readable.toWeb(decoder ?? reply) as ReadableStream<Uint8Array>) : null;
   if (!hasBody) reply.resume();
-  // `Response` takes none above 599, but there are services that answer so.
+  // The `Response` constructor rejects a status above 599, but some services send one.
   const nearest = Math.min(status, 599);
   const response = new Response(body, { status: nearest, statusText: reply.statusMessage ?? '', headers });
-  // These tell how the response was reached; only the runtime's own `fetch` can set them otherwise.
+  // The `Response` constructor can't set these.
   Object.defineProperties(response, {
     url: { value: url.href },
     redirected: { value: redirected },

@@ -1,4 +1,4 @@
-// What one request of a cloud deployment brings instead of the process-wide handles. The desktop host never sets one.
+// Per-request overrides of the process-wide handles in a cloud deployment. The desktop host never sets them.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { CloudEnv } from './cloud-env.ts';
 import type { Db } from './db/handle.ts';
@@ -12,7 +12,7 @@ export interface RequestContext {
 
 const current = new AsyncLocalStorage<RequestContext>();
 
-/** Runs `run`, and all that it starts, on behalf of the request. A context kept for later work can be entered again. */
+/** Runs `run` and its async continuations in the context. A saved context can be re-entered for deferred work. */
 export const runWithRequestContext = <T>(context: RequestContext, run: () => T): T => current.run(context, run);
 
 export const getRequestContext = (): RequestContext | undefined => current.getStore();

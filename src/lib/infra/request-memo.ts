@@ -2,7 +2,7 @@ import { getRequestContext } from './request-context.ts';
 
 const memos = new WeakMap<object, Map<string, Promise<unknown>>>();
 
-/** Shares one load under `key` among all callers of the current request. Outside a request nothing is remembered. */
+/** Memoizes `load` under `key` for the current request. Outside a request nothing is cached. */
 export function memoized<T>(key: string, load: () => Promise<T>): Promise<T> {
   const context = getRequestContext();
   if (!context) return load();
@@ -11,7 +11,7 @@ export function memoized<T>(key: string, load: () => Promise<T>): Promise<T> {
   if (known) return known as Promise<T>;
   const loading = load();
   memo.set(key, loading);
-  // A failed load is not remembered: the next caller tries again.
+  // Don't cache a rejection: the next caller retries.
   loading.catch(() => memo.delete(key));
   return loading;
 }

@@ -1,4 +1,4 @@
-// What SQLite says of a refused row, put for the person whose row it was.
+// Turns SQLite constraint violations into errors that a user can act on.
 import { collectMessage, ExpectedError } from '../errors.ts';
 
 export const D1_CONSTRAINT_CODE = {
@@ -8,7 +8,7 @@ export const D1_CONSTRAINT_CODE = {
   foreignKey: 'foreign_key_violation',
 } as const;
 
-/** The expected error for a constraint failure, also one wrapped as a cause, or null for any other failure. */
+/** Returns the `ExpectedError` for a constraint violation anywhere in the `cause` chain, otherwise null. */
 export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
   const message = collectMessage(failure);
   const failed = message.toLowerCase();
@@ -36,7 +36,7 @@ export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
   return null;
 }
 
-/** The field in the name of a collection's index, else the first column that SQLite names. */
+/** The field in a collection index's name, otherwise the first column in SQLite's message. */
 function clashingField(message: string): string | null {
   const match = /ix_[0-9a-f]{32}_([\w$]+)/.exec(message) ?? /constraint failed:\s*\w+\.([\w$]+)/i.exec(message);
   return match?.[1] ?? null;

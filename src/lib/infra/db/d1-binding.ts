@@ -1,4 +1,4 @@
-/** What a cloud database binding offers. */
+/** The part of a D1 database binding that we use. */
 export interface D1Binding {
   prepare(query: string): D1Statement;
   batch(statements: D1Statement[]): Promise<unknown[]>;

@@ -4,5 +4,5 @@ import type { Db } from './handle.ts';
 import * as schema from './schema.ts';
 import { wrapD1WithRetry } from './transient.ts';
 
-/** A handle over a cloud database, whose passing failures callers don't see. */
+/** A handle for a D1 database that retries transient errors. */
 export const createD1Db = (binding: D1Binding): Db => drizzle(wrapD1WithRetry(binding), { schema }) as unknown as Db;

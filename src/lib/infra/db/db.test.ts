@@ -26,7 +26,7 @@ afterEach(() => {
 
 const at = new Date('2026-01-02T03:04:05.678Z');
 
-/** A cloud database binding over a real SQLite database. The first calls fail with what `failures` holds. */
+/** A D1 binding backed by a real SQLite database. The first calls throw the messages in `failures`. */
 function cloudBinding(failures: string[] = []): D1Binding {
   const sqlite = new DatabaseSync(':memory:');
   for (const statement of LOCAL_PLATFORM_DDL) sqlite.exec(statement);
@@ -59,7 +59,7 @@ function cloudBinding(failures: string[] = []): D1Binding {
   };
 }
 
-test('every use of the handle takes the database that counts at that moment', async () => {
+test('db resolves to the active database on every use', async () => {
   const none = 'Cloudflare D1 binding DB is required; no local DB runtime is installed.';
   expect(() => db.select()).toThrow(none);
   data = openPlatformData();
@@ -84,7 +84,7 @@ test('every use of the handle takes the database that counts at that moment', as
   expect(() => db.select()).toThrow(none);
 });
 
-test('columns come back as they were given, from a local and from a cloud database', async () => {
+test('column values round-trip through a local and a cloud database', async () => {
   data = openPlatformData();
   for (const handle of [db, createD1Db(cloudBinding())]) {
     await handle.insert(users).values({ id: 'u', email: 'u@example.org', createdAt: at, emailVerifiedAt: null });
@@ -108,7 +108,7 @@ test('columns come back as they were given, from a local and from a cloud databa
   }
 });
 
-test('only a write that was promised to nobody goes on before it is on the disk', async () => {
+test('only writeLightly skips fsync', async () => {
   data = openPlatformData();
   const level = () => Object.values(data?.sqlite.prepare('PRAGMA synchronous').get() ?? {});
   const levels: unknown[] = [];
@@ -124,7 +124,7 @@ test('only a write that was promised to nobody goes on before it is on the disk'
   });
 });
 
-test('a batch takes effect whole or not at all', async () => {
+test('a batch is atomic', async () => {
   data = openPlatformData();
   const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });
   await expect(atomicWrite(() => [user('a'), user('b'), user('a')])).rejects.toThrow('UNIQUE constraint failed');
@@ -146,7 +146,7 @@ test('a batch takes effect whole or not at all', async () => {
   });
 });
 
-test('rows go with the rows they belong to, in memory as in a file', async () => {
+test('deletes cascade, in memory and in a file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
   for (const path of [':memory:', join(folder, 'data.db')]) {
     data = openPlatformData(path);
@@ -182,7 +182,7 @@ test('rows go with the rows they belong to, in memory as in a file', async () =>
   rmSync(folder, { recursive: true });
 });
 
-test('the schema is completed all or nothing, and what exists stays as it is', () => {
+test('missing tables are created atomically and existing ones are left alone', () => {
   const local = createLocalSqliteDb(':memory:');
   const names = () => local.sqlite.prepare("SELECT name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%'").all();
   local.sqlite.exec('CREATE TABLE c_1 (id TEXT); CREATE TABLE users (id text PRIMARY KEY)');
@@ -195,7 +195,7 @@ test('the schema is completed all or nothing, and what exists stays as it is', (
   local.close();
 });
 
-test('passing failures of a cloud database are tried again, twice at most, others at once thrown', async () => {
+test('transient cloud database errors are retried at most twice, others are thrown at once', async () => {
   const lost = 'D1_ERROR: Network connection lost.';
   const handle = createD1Db(cloudBinding([lost, lost]));
   expect(await handle.select().from(users)).toEqual([]);

@@ -1,5 +1,5 @@
-// The one way to the platform's database. Which database stands behind `db` is decided at every use: the request's own,
-// else the cloud deployment's, else the local one that the host installed at start-up.
+// Access to the platform database. `db` resolves on every use: to the request's database, otherwise the cloud
+// deployment's, otherwise the local one that the host installed at start-up.
 import { getKivoCloudflareEnv } from '../cloud-env.ts';
 import { getContextDb } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
@@ -15,7 +15,7 @@ export const getLocalDb = (): Db | undefined => local;
 
 const cloudHandles = new WeakMap<object, Db>();
 
-/** The handle for a cloud database binding, made once for each binding. */
+/** The handle for a D1 binding, cached per binding. */
 export const handleFor = (binding: object): Db =>
   cloudHandles.getOrInsertComputed(binding, () => createD1Db(binding as D1Binding));
 
@@ -24,7 +24,7 @@ export function cloudflareDb(): Db | undefined {
   return typeof binding === 'object' && binding !== null ? handleFor(binding) : undefined;
 }
 
-/** The database that stands behind `db` at this moment. */
+/** The database that `db` currently resolves to. */
 export function activeDb(): Db {
   const handle = getContextDb() ?? cloudflareDb() ?? local;
   if (handle) return handle;
@@ -47,7 +47,7 @@ export async function atomicWrite(build: (handle: Db) => readonly Statement[]): 
   if (statements.length > 0) await batch(statements);
 }
 
-/** Runs a write that was promised to nobody. A power cut may take it back, a crash of the program not. */
+/** Runs a non-critical write without fsync. It survives a process crash, but may be lost in a power cut. */
 export async function writeLightly(statement: Runnable): Promise<void> {
   const { runUnflushed } = db;
   await (runUnflushed ? runUnflushed(statement) : statement.run());

@@ -5,21 +5,21 @@ export interface Runnable {
   run(): unknown;
 }
 
-/** A statement built through a handle that has not run yet. */
+/** A query-builder statement that has not been executed yet. */
 export type Statement = Runnable | { all(): unknown };
 
-/** Runs the statements in order, all or none. The results are the outcome of each, or its rows. */
+/** Runs the statements in order in one transaction. Resolves to each statement's run result or rows. */
 export type Batch = (statements: readonly Statement[]) => Promise<unknown[]>;
 
 type Builder = BaseSQLiteDatabase<'sync' | 'async', unknown, typeof schema>;
 
-/** Whatever it answers must be awaited: the local database answers at once, a cloud database later. */
+/** Always await the results: the local database is synchronous, a cloud database is not. */
 export interface Db
   extends Pick<
     Builder,
     'select' | 'selectDistinct' | 'insert' | 'update' | 'delete' | 'run' | 'get' | 'all' | 'query'
   > {
   readonly batch?: Batch;
-  /** Where every write waits for the disk: runs one that doesn't. */
+  /** Runs a write without fsync. Only present on databases that fsync every write. */
   readonly runUnflushed?: (statement: Runnable) => void;
 }

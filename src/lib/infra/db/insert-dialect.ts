@@ -2,15 +2,15 @@ import { type Column, getTableColumns, getTableName, Param, SQL, type SQLChunk, 
 import { type SQLiteInsertConfig, SQLiteSyncDialect, type SQLiteTable } from 'drizzle-orm/sqlite-core';
 
 interface TableText {
-  /** The insert up to its rows. */
+  /** The INSERT statement up to and including `values`. */
   readonly head: string;
-  /** What an insert that leaves the column out puts there. */
-  readonly columns: readonly (readonly [field: string, whenLeftOut: Param | undefined])[];
+  /** Each column with the default that is used when a row omits it. */
+  readonly columns: readonly (readonly [field: string, defaultValue: Param | undefined])[];
 }
 
 /**
- * Writes the same inserts as the query builder does by itself, several times faster: it works out what all inserts into a
- * table share only once, and most columns of a wide table are left out of most rows.
+ * Generates the same INSERT statements as Drizzle, several times faster: the column list and defaults are computed once
+ * per table, and most rows of a wide table omit most columns.
  */
 export class InsertDialect extends SQLiteSyncDialect {
   readonly #texts = new WeakMap<SQLiteTable, TableText>();
@@ -24,11 +24,11 @@ export class InsertDialect extends SQLiteSyncDialect {
     let text = head;
     for (const [index, row] of values.entries()) {
       text += index === 0 ? '(' : ', (';
-      for (const [place, [field, whenLeftOut]] of columns.entries()) {
-        if (place > 0) text += ', ';
+      for (const [position, [field, defaultValue]] of columns.entries()) {
+        if (position > 0) text += ', ';
         const given = row[field];
         const isGiven = given !== undefined && !(given instanceof Param && given.value === undefined);
-        const value = isGiven ? given : whenLeftOut;
+        const value = isGiven ? given : defaultValue;
         if (value === undefined) {
           text += 'null';
         } else {

@@ -11,7 +11,7 @@ function defaultOf({ hasDefault, default: value }: SQLiteColumn): string {
   return ` DEFAULT '${typeof value === 'string' ? value : JSON.stringify(value)}'`;
 }
 
-/** The statements that create a declared table: the table first, then its indexes in the order of the declaration. */
+/** The DDL of a declared table: the table first, then its indexes in declaration order. */
 function creationOf(table: SQLiteTable): string[] {
   const { name, columns, primaryKeys, foreignKeys, indexes } = getTableConfig(table);
   const items = [
@@ -36,7 +36,7 @@ function creationOf(table: SQLiteTable): string[] {
   ];
 }
 
-test('the committed statements are those of the declared tables', async () => {
+test('the committed DDL matches the declared tables', async () => {
   const tables = Object.values(schema).filter(value => value instanceof SQLiteTable);
   const byName = new Map(tables.map(table => [getTableConfig(table).name, table]));
   const derived = [...byName.keys()].sort().flatMap(name => creationOf(byName.get(name) as SQLiteTable));
@@ -44,7 +44,7 @@ test('the committed statements are those of the declared tables', async () => {
     const text = JSON.stringify(statement);
     return `  ${text.includes("'") ? text : text.replace(/^"|"$/g, "'")},\n`;
   });
-  // After a change of the declarations, `vitest -u` writes the file anew.
+  // After changing the schema, `vitest -u` regenerates the file.
   await expect(
     `// Made from the declarations in schema/ by local-schema.test.ts.\nexport const LOCAL_PLATFORM_DDL: readonly string[] = [\n${lines.join('')}];\n`,
   ).toMatchFileSnapshot('./local-schema.generated.ts');

@@ -18,7 +18,7 @@ export function createLocalSqliteDb(path: string): LocalDb {
   const sqlite = new DatabaseSync(path);
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
-    // With FULL, a row that was acknowledged survives a power cut, not only a crash.
+    // With FULL, a committed row survives a power cut, not only a crash.
     sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
   } catch (error) {
     sqlite.close();
@@ -46,7 +46,7 @@ export function createLocalSqliteDb(path: string): LocalDb {
   }) as unknown as LocalDb;
 }
 
-/** Runs `work` in one transaction: a failure undoes all of it and is thrown on. */
+/** Runs `work` in one transaction; an error rolls it back and is rethrown. */
 export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
   sqlite.exec('BEGIN IMMEDIATE');
   try {
@@ -54,7 +54,7 @@ export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
     sqlite.exec('COMMIT');
     return result;
   } catch (error) {
-    // SQLite has ended the transaction by itself after some failures, such as a full disk.
+    // SQLite rolls back by itself after some errors, such as a full disk.
     if (sqlite.isTransaction) sqlite.exec('ROLLBACK');
     throw error;
   }
@@ -68,7 +68,7 @@ function runStatement(statement: Statement): unknown {
 
 const MAX_STATEMENTS = 500;
 
-/** The driver that the query builder expects, over Node's own SQLite. It keeps statements for the next use. */
+/** Adapts `node:sqlite` to the driver interface that Drizzle expects, and caches prepared statements. */
 function clientOf(sqlite: DatabaseSync) {
   const prepared = new Map<string, StatementSync>();
   const prepare = (query: string) => {

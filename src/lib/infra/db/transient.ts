@@ -1,4 +1,4 @@
-// A cloud database now and then loses a call through no fault of the caller. Such calls are made again, at most twice.
+// D1 calls occasionally fail for transient reasons. They are retried at most twice.
 import { collectMessage } from '../errors.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
 
@@ -24,7 +24,7 @@ export function isTransientD1Error(failure: unknown): boolean {
   return TRANSIENT_PATTERNS.some(pattern => message.includes(pattern));
 }
 
-/** Calls `run`, and again after a passing failure. The last failure is thrown as it came. */
+/** Calls `run` and retries transient errors with backoff. The last error is rethrown unchanged. */
 export async function withD1Retry<T>(run: () => Promise<T>, label: string): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -49,7 +49,7 @@ type Call = (...args: unknown[]) => Promise<unknown>;
 export const wrapD1WithRetry = (binding: D1Binding): D1Binding =>
   overridden(binding, {
     prepare: query => wrapStatement(binding.prepare(query)),
-    // The binding's own batch takes none but its own statements.
+    // The binding's `batch` only accepts its own, unwrapped statements.
     batch: statements => withD1Retry(() => binding.batch(statements.map(unwrapStatement)), 'batch'),
     exec: query => withD1Retry(() => binding.exec(query), 'exec'),
   });
@@ -71,7 +71,7 @@ export function wrapStatement(statement: D1Statement): D1Statement {
 export const unwrapStatement = <T>(statement: T): T =>
   (statement as { [REAL_STATEMENT]?: T } | null | undefined)?.[REAL_STATEMENT] ?? statement;
 
-/** `target` with some members replaced; all others are its own, called on itself. */
+/** Proxies `target` with some members replaced; the other methods stay bound to `target`. */
 function overridden<T extends object>(target: T, members: Partial<T>): T {
   return new Proxy(target, {
     get(_, name) {

@@ -8,7 +8,7 @@ import { Geocoder } from './geocoder.ts';
 
 type Answer = readonly [status: number, body: unknown];
 
-/** A service that gives the same answer to each request and remembers what it was asked. */
+/** A server that always sends the same response and records its requests. */
 async function startService(answer: Answer) {
   const service = { answer, asked: [] as string[], headers: {} as IncomingMessage['headers'] };
   const server = createServer((request, response) => {
@@ -44,7 +44,7 @@ afterEach(() => {
 const geocoder = (spacingMs = 0) => new Geocoder({ defaultBaseUrl: common.url, spacingMs });
 const names = async (query: string, using = geocoder()) => (await using.geocodePlace(query)).map(({ name }) => name);
 
-test('a place is asked for once, whatever the limit and the spelling of the query', async () => {
+test('a place is fetched once, whatever the limit, case and spacing of the query', async () => {
   const unusable = [null, place('x', { lon: undefined }), place('x', { lat: '' }), place('x', { lat: null })];
   const rows = ['a', 'b', 'c', 'd', 'e', 'f'].map((name, index) =>
     place(name, index === 0 ? { importance: '0.5' } : {}),
@@ -66,7 +66,7 @@ test.each<Answer>([
   [404, { error: 'Unable to geocode' }],
   [200, { error: 'Unable to geocode' }],
   [200, []],
-])('the answer %i %j means that there is no such place, for good', async (...answer) => {
+])('the response %i %j is cached as an unknown place', async (...answer) => {
   common.answer = answer;
   expect(await names('x')).toEqual([]);
   common.answer = [200, [place('late')]];
@@ -78,7 +78,7 @@ test.each<[...Answer, string]>([
   [404, 'gone', 'geocoder upstream nominatim HTTP 404'],
   [200, { error: 'rate limit' }, 'geocoder upstream nominatim answered no list of places'],
   [200, '<p>', 'is not valid JSON'],
-])('the answer %i %j is a failure and not kept', async (status, body, message) => {
+])('the response %i %j is an error and is not cached', async (status, body, message) => {
   vi.stubEnv('GEOCODER_BASE_URL', `${common.url}/`);
   common.answer = [status, body];
   await expect(names('x')).rejects.toThrow(message);
@@ -86,7 +86,7 @@ test.each<[...Answer, string]>([
   expect(await names('x')).toEqual(['found']);
 });
 
-test('the configured service comes first, the public one steps in and never sees the key', async () => {
+test('the configured service is tried first, and the public fallback never gets the key', async () => {
   vi.stubEnv('GEOCODER_BASE_URL', own.url);
   vi.stubEnv('GEOCODER_API_KEY', ' k&y ');
   expect(await names('x')).toEqual(['own']);
@@ -100,7 +100,7 @@ test('the configured service comes first, the public one steps in and never sees
   expect(kept.map(({ provider }) => provider)).toEqual(['custom', 'nominatim-fallback']);
 });
 
-test('a kept answer that cannot be read is asked for again', async () => {
+test('an unreadable cache entry is fetched again', async () => {
   await names('x');
   await db.update(geocodeCache).set({ results: '{' });
   common.answer = [200, [place('again')]];
@@ -109,13 +109,13 @@ test('a kept answer that cannot be read is asked for again', async () => {
   expect(common.asked).toHaveLength(2);
 });
 
-test('requests keep their distance, whoever asks, and one that fails does not stop the others', async () => {
+test('requests are rate-limited across callers, and a failure does not block the queue', async () => {
   const patient = geocoder(100);
   const starts: number[] = [];
   const send = fetch;
   const clock = vi.spyOn(performance, 'now');
   vi.spyOn(globalThis, 'fetch').mockImplementation((...request) => {
-    // As the geocoder read it: a busy machine may pause right after that.
+    // Use the time that the geocoder read: a busy machine may pause right afterwards.
     starts.push(clock.mock.results.at(-1)?.value);
     return send(...request);
   });

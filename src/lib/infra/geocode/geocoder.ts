@@ -1,5 +1,5 @@
-// Finds the coordinates of places: answers that were given once come from the database, others from a Nominatim service,
-// which asks its callers for patience.
+// Looks up the coordinates of places in a Nominatim service. Results are cached in the database, and requests are
+// rate-limited as the service's usage policy demands.
 import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
 import { TaskQueue } from '#base/keyed-queue.ts';
@@ -22,7 +22,7 @@ interface Upstream {
 
 const DEFAULT_BASE_URL = 'https://nominatim.openstreetmap.org';
 const USER_AGENT = `kivo-geocoder/1.0 (+${DEFAULT_CLOUD_BASE_URL})`;
-/** Matches that are asked for and kept, so that one answer serves every limit. */
+/** The number of matches fetched and cached, so that one cache entry serves every limit. */
 const MAX_LIMIT = 5;
 
 export class Geocoder {
@@ -30,7 +30,7 @@ export class Geocoder {
   readonly #defaultBaseUrl: string;
   readonly #spacingMs: number;
   readonly #timeoutMs: number;
-  /** By a clock that nobody can set back. */
+  /** On the monotonic clock. */
   #lastUpstreamAt = Number.NEGATIVE_INFINITY;
 
   constructor({ defaultBaseUrl = DEFAULT_BASE_URL, spacingMs = 1000, timeoutMs = 8000 } = {}) {
@@ -45,16 +45,16 @@ export class Geocoder {
     const limit = Math.min(Math.max(options.limit ?? 3, 1), MAX_LIMIT);
     const language = options.language?.trim() || 'en';
     const key = normalizeGeocodeKey(query, language);
-    const matches = (await readCache(key)) ?? (await this.#askUpstreams(key, query, language));
+    const matches = (await readCache(key)) ?? (await this.#queryUpstreams(key, query, language));
     return matches.slice(0, limit);
   }
 
-  async #askUpstreams(key: string, query: string, language: string): Promise<GeocodeMatch[]> {
+  async #queryUpstreams(key: string, query: string, language: string): Promise<GeocodeMatch[]> {
     let failure: unknown;
     for (const upstream of this.#upstreams()) {
       let matches: GeocodeMatch[];
       try {
-        matches = await this.#ask(upstream, query, language);
+        matches = await this.#query(upstream, query, language);
       } catch (error) {
         failure = error;
         continue;
@@ -75,7 +75,7 @@ export class Geocoder {
     ];
   }
 
-  async #ask({ baseUrl, key, provider }: Upstream, query: string, language: string): Promise<GeocodeMatch[]> {
+  async #query({ baseUrl, key, provider }: Upstream, query: string, language: string): Promise<GeocodeMatch[]> {
     const asked = `q=${encodeURIComponent(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
     const withKey = key ? `&key=${encodeURIComponent(key)}` : '';
     const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${asked}${withKey}`);
@@ -85,12 +85,12 @@ export class Geocoder {
     });
     if ((ok || status === 404) && isUnableToGeocodeBody(body)) return [];
     if (!ok) throw new Error(`geocoder upstream ${provider} HTTP ${status}`);
-    // An error can come with a good status. Kept as an answer, it would hide the place for ever.
+    // An error can arrive with a 2xx status. Cached as an empty result, it would hide the place forever.
     if (!Array.isArray(body)) throw new Error(`geocoder upstream ${provider} answered no list of places`);
     return parseUpstream(body, MAX_LIMIT);
   }
 
-  /** One request at a time, each begun at least a second after the one before. */
+  /** One request at a time, each starting at least `spacingMs` after the previous one. */
   #throttledFetch(url: string): Promise<Response> {
     return this.#requests.run(async () => {
       await delay(Math.max(0, this.#lastUpstreamAt + this.#spacingMs - performance.now()));
@@ -101,7 +101,7 @@ export class Geocoder {
   }
 }
 
-/** One for the process, since its patience is with the service. */
+/** One instance per process, so that all callers share the rate limit. */
 const geocoder = new Geocoder();
 
 export const geocodePlace = (query: string, options?: GeocodeOptions): Promise<GeocodeMatch[]> =>

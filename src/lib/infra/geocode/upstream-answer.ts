@@ -8,7 +8,7 @@ export interface GeocodeMatch {
   readonly importance?: number;
 }
 
-/** The first usable matches of an answer. */
+/** The first `limit` valid matches of a response. */
 export function parseUpstream(rows: readonly unknown[], limit: number): GeocodeMatch[] {
   const matches: GeocodeMatch[] = [];
   for (const row of rows) {
@@ -33,7 +33,7 @@ function toNumber(value: unknown): number | undefined {
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
 }
 
-/** Some services say in an error that they know no such place. */
+/** Some services report an unknown place as an error. */
 export function isUnableToGeocodeBody(body: unknown): boolean {
   return asText(fieldAt(body, 'error')).toLowerCase().includes('unable to geocode');
 }

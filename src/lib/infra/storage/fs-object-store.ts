@@ -12,19 +12,19 @@ export function assertSegment(label: 'tenantId' | 'objectId', value: string): vo
 }
 
 /**
- * Objects as files: <root>/<tenant>/<object>. Nothing outside a tenant's folder can be named, by links neither. A folder
- * has one store at a time.
+ * Stores objects as files: <root>/<tenant>/<object>. No locator can escape the tenant's folder, not even through a
+ * symlink. Use only one store per folder at a time.
  */
 export class FsObjectStore implements ObjectStore {
   readonly kind = 'fs';
   readonly #root: string;
-  /** Holds objects until they are whole. No tenant can have this name. */
+  /** Temporary files of writes in progress. The name is not a valid tenant id. */
   readonly #drafts: string;
 
   constructor(root: string) {
     this.#root = resolve(root);
     this.#drafts = join(this.#root, '.drafts');
-    // A killed host may have left some.
+    // Clean up after a host that was killed mid-write.
     rmSync(this.#drafts, { recursive: true, force: true });
   }
 

@@ -27,7 +27,7 @@ function bucket(): BucketBinding & { types: (string | undefined)[] } {
     types,
     put: async (key, content, options) => {
       types.push(options?.httpMetadata.contentType);
-      // As a bucket that takes the whole buffer behind a view.
+      // Like a real bucket, store the whole buffer behind a view.
       objects.set(key, new Uint8Array(content.buffer as ArrayBuffer));
     },
     get: async key => {
@@ -38,7 +38,7 @@ function bucket(): BucketBinding & { types: (string | undefined)[] } {
   };
 }
 
-test('what was put is got by its locator until it is deleted', async () => {
+test('an object is readable by its locator until it is deleted', async () => {
   const binding = bucket();
   for (const store of [new FsObjectStore(join(root, 'files')), new R2ObjectStore(binding)]) {
     const view = new Uint8Array([0, ...bytes, 0]).subarray(1, -1);
@@ -56,7 +56,7 @@ test('what was put is got by its locator until it is deleted', async () => {
   expect(readdirSync(join(root, 'files/device-1/asset'))).toEqual([]);
 });
 
-test('no locator leads out of the folder of its tenant', async () => {
+test('no locator escapes the tenant folder', async () => {
   const store = new FsObjectStore(root);
   const long = 'a'.repeat(200);
   await store.put({ tenantId: 't', objectId: long, bytes });
@@ -86,7 +86,7 @@ test('no locator leads out of the folder of its tenant', async () => {
   expect(readdirSync(join(root, 'other'))).toEqual(['secret']);
 });
 
-test("the request's store counts before the cloud bucket, and that before the local one", async () => {
+test('the request store takes precedence over the cloud bucket, and the bucket over the local store', async () => {
   const none = 'Cloudflare R2 binding FILES is required; no local object store is installed';
   expect(getPrivateObjectStore).toThrow(none);
   const local: ObjectStore = new FsObjectStore(root);

@@ -1,4 +1,4 @@
-// Where the bytes of files and assets are kept.
+// Selects the object store that holds the contents of files and assets.
 import { getKivoCloudflareEnv } from '../cloud-env.ts';
 import { getContextObjectStore } from '../request-context.ts';
 import { type BucketBinding, R2ObjectStore } from './r2-object-store.ts';
@@ -13,7 +13,7 @@ export const getLocalObjectStore = (): ObjectStore | undefined => local;
 
 const bucketStores = new WeakMap<object, ObjectStore>();
 
-/** The store in use: the request's own, else the cloud deployment's bucket, else the local one. */
+/** The request's store, otherwise the cloud deployment's bucket, otherwise the local store. */
 export function getPrivateObjectStore(): ObjectStore {
   const store = getContextObjectStore() ?? cloudStore() ?? local;
   if (store) return store;

@@ -1,6 +1,6 @@
 import type { ObjectStore, StoredObject } from './stored-object.ts';
 
-/** What a cloud bucket offers. */
+/** The part of an R2 bucket binding that we use. */
 export interface BucketBinding {
   put(key: string, bytes: Uint8Array, options?: { httpMetadata: { contentType: string } }): Promise<unknown>;
   get(key: string): Promise<{ arrayBuffer(): Promise<ArrayBuffer> } | null>;
@@ -17,7 +17,7 @@ export class R2ObjectStore implements ObjectStore {
 
   async put({ tenantId, objectId, bytes, contentType }: StoredObject): Promise<{ locator: string }> {
     const locator = `${tenantId}/${objectId}`;
-    // A copy: the array may be a view into a larger buffer, which the bucket would take whole.
+    // Copy: the array may be a view into a larger buffer, and the bucket would store the whole buffer.
     await this.#bucket.put(locator, bytes.slice(), contentType ? { httpMetadata: { contentType } } : undefined);
     return { locator };
   }

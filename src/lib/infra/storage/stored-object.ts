@@ -7,12 +7,12 @@ export interface StoredObject {
   readonly contentType?: string | undefined;
 }
 
-/** Keeps bytes outside the database. A locator is all that callers remember of an object. */
+/** Blob storage outside the database. Callers persist only the locator. */
 export interface ObjectStore {
   readonly kind: 'fs' | 'r2';
   put(object: StoredObject): Promise<{ locator: string }>;
-  /** Fails when there is no such object. */
+  /** Rejects if the object doesn't exist. */
   get(locator: string): Promise<Uint8Array>;
-  /** An object that is gone already is no error. */
+  /** Deleting a missing object is not an error. */
   delete?(locator: string): Promise<void>;
 }

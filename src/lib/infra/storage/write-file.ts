@@ -2,9 +2,9 @@ import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /**
- * Writes a file so that a crash, a kill or a power cut leaves either the earlier content or the new one, never a part.
- * Once this has returned, the file is on the disk. Missing folders are made. `draft` is where the content grows: on the
- * same disk, and no other write's. A kill can leave it there, for the next write to replace.
+ * Writes a file atomically and durably: a crash or power cut leaves either the old or the new content. Creates missing
+ * folders. `draft` is the temporary file; it must be on the same file system and not shared with another write. A
+ * killed process can leave it behind, and the next write overwrites it.
  */
 export async function writeWholeFile(path: string, content: Uint8Array | string, draft = `${path}.tmp`): Promise<void> {
   const folder = dirname(path);
@@ -30,7 +30,7 @@ export async function writeWholeFile(path: string, content: Uint8Array | string,
   }
 }
 
-/** A new name lasts only once its folder is written too. Windows does so by itself and opens no folders. */
+/** A rename is only durable once its directory is fsynced. Windows doesn't need this and can't open directories. */
 async function syncFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await open(folder, 'r');

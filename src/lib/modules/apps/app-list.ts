@@ -8,7 +8,7 @@ export const metaJsonExpr = (specColumn: AnySQLiteColumn): SQL<string> => sql`js
 /** 1 when the document declares agents, else 0. */
 export const hasAgentExpr: SQL<number> = sql`json_type(${apps.spec}, '$.agents') IS NOT NULL`;
 
-/** What a list of apps shows of each. */
+/** The columns that an app list shows. */
 export const appListSelect = {
   id: apps.id,
   slug: apps.slug,

@@ -47,7 +47,7 @@ async function fill() {
 const tables = () => data.sqlite.prepare("SELECT name FROM sqlite_master WHERE name LIKE 'c\\_%' ESCAPE '\\'").all();
 const objects = () => readdirSync(join(data.folder, 'files/owner/asset'));
 
-test('nothing of a removed app stays, and nothing else goes', async () => {
+test('deleting an app removes all its data and nothing else', async () => {
   await fill();
   await addApp('fork', 'owner', { forkedFromAppId: 'app', forkedFromVersionId: 'v' });
   await db
@@ -62,7 +62,7 @@ test('nothing of a removed app stays, and nothing else goes', async () => {
   await deleteApp('app');
 });
 
-test('leftovers are only reported once the app is gone', async () => {
+test('cleanup failures after the app row is deleted are only logged', async () => {
   await fill();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const [stuck] = await db.select().from(collections).where(eq(collections.name, 'a'));
@@ -79,7 +79,7 @@ test('leftovers are only reported once the app is gone', async () => {
   expect(await db.select().from(apps)).toEqual([]);
 });
 
-test('an app whose removal fails stays whole', async () => {
+test('a failed deletion leaves the app intact', async () => {
   await fill();
   data.sqlite.exec("CREATE TRIGGER no_delete BEFORE DELETE ON apps BEGIN SELECT RAISE(ABORT, 'locked'); END");
   await expect(deleteApp('app')).rejects.toThrow('locked');

@@ -6,8 +6,8 @@ import { getCollectionDb } from './collections/collection-db.ts';
 import { dropCollectionTable } from './collections/store.ts';
 
 /**
- * Removes an app and all that was kept for it. The app itself goes first: a removal that is cut short leaves at worst
- * tables and files that nothing refers to, never an app that is listed and broken.
+ * Deletes an app and all its data. The app row goes first, so an interrupted deletion leaves at worst orphaned tables
+ * and files, never a listed but broken app.
  */
 export async function deleteApp(appId: string): Promise<void> {
   const owned = await db.select({ id: collections.id }).from(collections).where(eq(collections.appId, appId));
@@ -18,7 +18,7 @@ export async function deleteApp(appId: string): Promise<void> {
   const collectionDb = owned.length > 0 ? await getCollectionDb(appId) : undefined;
 
   await atomicWrite(handle => [
-    // A version holds on to its environment, which goes with the app.
+    // Versions first: they reference the app's env specs with ON DELETE RESTRICT.
     handle.delete(appVersions).where(eq(appVersions.appId, appId)),
     handle.delete(apps).where(eq(apps.id, appId)),
   ]);

@@ -31,7 +31,7 @@ async function publish(appId: string, versionNumber = 1) {
   data.sqlite.prepare('UPDATE apps SET published_version_id = ? WHERE id = ?').run(`${appId}-v${versionNumber}`, appId);
 }
 
-/** What a viewer gets of an app: the name in the document, whether it is published, and the version it is of. */
+/** What a viewer gets: the document's name, whether the app is published, and the version id. */
 async function seen(...args: Parameters<typeof loadAppForViewer>) {
   const app = await loadAppForViewer(...args);
   return app && [app.spec.meta.name, app.published, app.specVersionId];
@@ -81,7 +81,7 @@ test('a private published app opens to its owner, its active members and holders
   expect(await isValidShareForApp('other', 'elsewhere')).toBe(true);
 });
 
-test('a broken draft harms nobody but its owner', async () => {
+test('a broken draft affects only its owner', async () => {
   await addApp('app', 'owner', { visibility: 'public' });
   await publish('app');
   for (const broken of ['{"version":"0.1"}', 'no JSON']) {
@@ -94,7 +94,7 @@ test('a broken draft harms nobody but its owner', async () => {
   }
 });
 
-test('people run the published version, those who build the app its draft', async () => {
+test('runtime sessions get the published version, other sessions the draft', async () => {
   await addApp('app', 'owner', { spec: draft });
   const session = { ownerId: 'owner', appId: 'app', createdAt: at };
   await db.insert(sessions).values([
@@ -118,7 +118,7 @@ test('people run the published version, those who build the app its draft', asyn
   expect(await getCurrentVersion('stranger', 'app')).toBeNull();
 });
 
-test('the list of apps reads what it shows without whole documents', async () => {
+test('the app list does not load whole documents', async () => {
   await addApp('plain', 'owner');
   await addApp('agents', 'owner', { spec: appSpec({ agents: {} }) });
   const rows = await db.select(appListSelect).from(apps).orderBy(apps.id);
@@ -128,7 +128,7 @@ test('the list of apps reads what it shows without whole documents', async () =>
   ]);
 });
 
-test('remixing is on only when the setting is true itself', async () => {
+test('remixing is enabled only when the setting is exactly true', async () => {
   expect(await isRemixEnabled()).toBe(false);
   for (const [value, enabled] of [
     ['true', false],

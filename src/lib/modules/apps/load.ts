@@ -1,4 +1,4 @@
-// Hands an app and its document to whoever may see it: the owner's working draft, or the published version.
+// Loads an app with the document that a viewer may see: the owner's draft or the published version.
 import { eq, sql } from 'drizzle-orm';
 import { activeDb, db } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
@@ -12,7 +12,7 @@ import type { Viewer } from './viewer.ts';
 
 export interface LoadedApp {
   readonly id: string;
-  /** The tenant on whose data the app works. */
+  /** The tenant that owns the app's data. */
   readonly ownerId: string;
   readonly slug: string;
   readonly name: string;
@@ -31,7 +31,7 @@ export interface LoadedApp {
 
 export interface LoadedAppForViewer extends LoadedApp {
   readonly published: boolean;
-  /** The version that `spec` is of; null for the draft, whose assets are the app's current ones. */
+  /** The version that `spec` comes from; null for the draft, which uses the app's current assets. */
   readonly specVersionId: string | null;
 }
 
@@ -51,11 +51,11 @@ const rowColumns = {
   forkedFromVersionId: apps.forkedFromVersionId,
   forkCount: apps.forkCount,
   publishedVersionId: apps.publishedVersionId,
-  // As text: only the document that is handed out gets parsed, so a broken draft can't take a published app down.
+  // Selected as text and parsed only when used, so that a broken draft can't take a published app down.
   draft: sql<string>`${apps.spec}`,
 };
 
-// Every call of an operation asks for its app: the statement is built once for each database, not at each call.
+// Every operation call loads its app, so the statement is prepared once per database.
 const appStatement = (handle: Db) =>
   handle
     .select(rowColumns)
@@ -80,7 +80,7 @@ function toLoaded(
   return { ...facts, hasPerUserData: hasPerUserData === true, spec };
 }
 
-/** The owner's app with its draft, whoever asks. */
+/** Loads an owner's app with its draft, without an access check. */
 export async function loadAppById(ownerId: string, appId: string): Promise<LoadedApp | null> {
   const row = await findOwned(ownerId, appId);
   return row ? toLoaded(row) : null;
@@ -119,7 +119,7 @@ export async function loadPublishedSpec(ownerId: string, appId: string): Promise
   return readVersionSpec((await findOwned(ownerId, appId))?.publishedVersionId ?? null);
 }
 
-/** The document that a session runs: the published version for people using the app, the draft for those who build it. */
+/** The document that a session runs: the published version for runtime sessions, otherwise the draft. */
 export async function loadEffectiveSpec(
   ownerId: string,
   appId: string,

@@ -5,13 +5,13 @@ import { appShareLinks } from '#infra/db/schema.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** How long a link can be made to last; a permanent one has no expiry. */
+/** The lifetimes that a link can be given. A permanent link has no expiry. */
 export const SHARE_LINK_LIFETIMES_MS = { '14d': 14 * DAY_MS, '30d': 30 * DAY_MS } as const;
 
-/** Only this form of a token is stored. */
+/** Only the hash of a token is stored. */
 export const hashShareToken = (token: string): string => createHash('sha256').update(token).digest('hex');
 
-/** The app that a live link opens, or null. */
+/** The app of a link that is neither revoked nor expired, or null. */
 export async function resolveShareToken(token: string | null | undefined): Promise<{ appId: string } | null> {
   if (!token) return null;
   const live = and(

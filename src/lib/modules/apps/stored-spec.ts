@@ -2,10 +2,10 @@ import { BoundedCache } from '#base/bounded-cache.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { parseStoredAppSpec } from '#platform/dsl/loading/load-spec.ts';
 
-// Every operation call of an app loads its document, so the last few stay parsed, by their stored text.
+// Every operation call loads its app's document, so cache the last few, keyed by their stored text.
 const parsed = new BoundedCache<AppSpec>(8);
 
-/** Reads a document from its stored text, or throws its validation error. What it returns is shared and frozen. */
+/** Parses a stored document or throws its validation error. The result is shared and deeply frozen. */
 export function readStoredSpec(text: string): AppSpec {
   const known = parsed.get(text);
   if (known) return known;

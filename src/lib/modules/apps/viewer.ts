@@ -1,4 +1,4 @@
-/** Whose session history a session stands in. */
+/** The user or guest that a session belongs to. */
 export type SessionOwner = { readonly userId: string } | { readonly guestId: string };
 
 export interface ViewerUser {
@@ -10,14 +10,14 @@ export interface ViewerUser {
   readonly role: 'user' | 'admin';
   readonly mustChangePassword: boolean;
   readonly emailVerified: boolean;
-  /** How the person was recognised; "device" for the user of this machine. */
+  /** How the user was authenticated; "device" for the user of this machine. */
   readonly authVia: string;
 }
 
-/** For whom a window, a request or a look-up acts. */
+/** The user or guest on whose behalf a window or request acts. */
 export type Viewer =
   | { readonly kind: 'user'; readonly user: ViewerUser; readonly owner: { readonly userId: string } }
   | { readonly kind: 'guest'; readonly guestId: string; readonly owner: { readonly guestId: string } };
 
-/** A signed-in viewer, such as the one person of a device. */
+/** A signed-in viewer, such as the device's user. */
 export type UserViewer = Extract<Viewer, { readonly kind: 'user' }>;

@@ -1,6 +1,6 @@
 import type { users } from '#infra/db/schema.ts';
 
-/** Where a person's picture is served, or null without one. The time makes the address new with each picture. */
+/** The URL of a user's avatar, or null. The timestamp busts caches when the avatar changes. */
 export function avatarUrlForUser(
   user: Pick<typeof users.$inferSelect, 'id' | 'avatarPath' | 'avatarUpdatedAt'>,
 ): string | null {

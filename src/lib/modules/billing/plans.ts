@@ -10,7 +10,7 @@ export interface Plan {
   readonly priceUSDMonthly: number;
   readonly priceUSDYearly: number;
   readonly monthlyCredits: number;
-  /** Tokens a day, unweighted. The advanced tier is only there to price what was used of it in the past. */
+  /** Unweighted tokens per day. The advanced tier remains only to price past usage. */
   readonly dailyTokenQuota: Readonly<Record<ModelTier, number>>;
   readonly features: {
     readonly createdAppsCap: Cap;
@@ -81,6 +81,6 @@ export const PLANS: Readonly<Record<PlanCode, Plan>> = {
 /** The order in which settings list their values per plan. */
 export const PLAN_ORDER: readonly PlanCode[] = ['free', 'pro', 'max'];
 
-/** The plan of a stored code; any other text counts as free. */
+/** The plan for a stored code. Unknown codes count as free. */
 export const planFromCode = (code: string | null | undefined): Plan =>
   PLANS[PLAN_ORDER.find(known => known === code) ?? 'free'];

@@ -1,4 +1,4 @@
-// An account's files may fill the storage of its plan. The cap is tested before each write; nothing is reserved.
+// Enforces the plan's storage cap. It is checked before each write; no space is reserved.
 import { and, eq, isNull, sum } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { files } from '#infra/db/schema.ts';
@@ -61,7 +61,7 @@ export async function assertStorageCapAllows(
   if (storageCapExceeded(used, cap, addingBytes)) throw new StorageCapError(used, cap, addingBytes);
 }
 
-/** For work whose size is known only afterwards: throws once the cap is reached. */
+/** For writes whose size isn't known in advance: throws once the cap is reached. */
 export async function assertStorageNotFull(ownerId: string): Promise<void> {
   const cap = await capOf(ownerId);
   if (cap === 'unlimited') return;

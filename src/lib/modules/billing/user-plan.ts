@@ -27,7 +27,7 @@ export async function getActivePlanPeriod(userId: string, now = new Date()): Pro
   return (await period.get()) ?? null;
 }
 
-/** A plan that an administrator set counts before every paid period. */
+/** A plan set by an administrator takes precedence over paid periods. */
 export async function getUserPlanCode(userId: string): Promise<PlanCode> {
   const user = await db
     .select({ plan: users.plan, source: users.planSource })

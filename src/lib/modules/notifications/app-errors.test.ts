@@ -22,7 +22,7 @@ async function failAt(seconds: number, appId: string, error = 'broken') {
   return db.select().from(userNotifications).get();
 }
 
-test('the failures of an app are counted in one notice until it is read, one in 30 seconds', async () => {
+test('app errors are counted in one notification until it is read, throttled to one per 30 seconds', async () => {
   await addApp('shop', 'ada');
   await failAt(0, 'shop', 'first');
   expect(await failAt(10, 'shop')).toMatchObject({ count: 1, data: { error: 'first' } });
@@ -38,7 +38,7 @@ test('the failures of an app are counted in one notice until it is read, one in 
   expect(await failAt(90, 'shop')).toMatchObject({ count: 1, firstEventAt: again, readAt: null });
 });
 
-test('trial apps and unknown ones raise no notice, and a lost database no failure', async () => {
+test('scratch and unknown apps raise no notification, and a database error is not thrown', async () => {
   await addApp('trial', 'ada', { slug: 'ulvo-scratch-1' });
   expect(await failAt(0, 'trial')).toBeUndefined();
   expect(await failAt(0, 'unknown')).toBeUndefined();

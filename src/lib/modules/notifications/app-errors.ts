@@ -6,7 +6,7 @@ import { pushNotification } from './notifications.ts';
 export const APP_ERROR_THROTTLE_MS = 30_000;
 const MAX_THROTTLED_APPS = 1000;
 const MAX_ERROR_SNIPPET = 300;
-/** The apps that the Ulvo agent makes to try something out. */
+/** Marks the throwaway apps that the Ulvo agent creates for experiments. */
 export const ULVO_SCRATCH_SLUG_PREFIX = 'ulvo-scratch-';
 
 const lastAppErrorPushAt = new Map<string, number>();
@@ -18,7 +18,7 @@ export interface AppError {
   readonly error?: string | undefined;
 }
 
-/** Tells an app's owner that the app failed, at most once in 30 seconds for each app. Never fails. */
+/** Notifies an app's owner of an error, throttled to once per 30 seconds per app. Never throws. */
 export async function notifyAppError({ ownerId, appId, operation, error }: AppError): Promise<void> {
   const now = Date.now();
   if (now - (lastAppErrorPushAt.get(appId) ?? Number.NEGATIVE_INFINITY) < APP_ERROR_THROTTLE_MS) return;
@@ -40,7 +40,7 @@ export async function notifyAppError({ ownerId, appId, operation, error }: AppEr
   });
 }
 
-/** An error text on one line, cut to what a notice shows. */
+/** Collapses an error message to one line and truncates it for a notification. */
 export function snippet(text: string | undefined): string {
   const line = (text ?? '').replace(/\s+/g, ' ').trim();
   return line.length > MAX_ERROR_SNIPPET ? `${line.slice(0, MAX_ERROR_SNIPPET)}…` : line;

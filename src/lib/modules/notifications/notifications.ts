@@ -3,17 +3,17 @@ import { sql } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { userNotifications } from '#infra/db/schema.ts';
 
-export interface Notice {
+export interface NotificationInput {
   readonly userId: string;
   readonly appId?: string | undefined;
   readonly type: string;
-  /** Events of one key share one row, which counts them until the person has read it. */
+  /** Events with the same key share one row, which counts them until the user reads it. */
   readonly dedupeKey: string;
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** Never fails: whoever has something to tell has already done its work. */
-export async function pushNotification({ userId, appId, type, dedupeKey, data }: Notice): Promise<void> {
+/** Never throws: the caller's own work has already succeeded. */
+export async function pushNotification({ userId, appId, type, dedupeKey, data }: NotificationInput): Promise<void> {
   const now = new Date();
   const latest = { appId: appId ?? null, type, data, lastEventAt: now, readAt: null };
   const unread = sql`${userNotifications.readAt} IS NULL`;

@@ -1,4 +1,4 @@
-// Who may open an app, and in which roles.
+// Access policies, members and share links.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { apps, appVersions, sessions } from './apps.ts';
 import { belongsTo, flag, instant, json } from './columns.ts';

@@ -1,4 +1,4 @@
-// Work done on an app's behalf, its log, and the notices it leaves.
+// Agent turns, scheduled runs, session logs and notifications.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { apps, sessions } from './apps.ts';
 import { belongsTo, flag, instant, json } from './columns.ts';

@@ -1,4 +1,4 @@
-// What an app gathers in use. A collection's rows have a table of their own, made when first needed.
+// The data of apps. Each collection's rows live in a separate table that is created on first use.
 import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { apps } from './apps.ts';
 import { belongsTo, instant, json } from './columns.ts';

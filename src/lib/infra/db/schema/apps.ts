@@ -1,4 +1,4 @@
-// Apps, their versions and their sessions. They refer to each other, so they stand together.
+// Apps, versions and sessions. They reference each other, so they share a file.
 import { type AnySQLiteColumn, index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { belongsTo, flag, instant, json } from './columns.ts';
 import { users } from './people.ts';

@@ -1,4 +1,4 @@
-// What the service counts and charges. Credits are in millionths of a credit, costs in millionths of a US dollar.
+// Usage and billing. Credits are in millionths of a credit, costs in millionths of a US dollar.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { apps } from './apps.ts';
 import { belongsTo, instant } from './columns.ts';

@@ -1,4 +1,4 @@
-// Paid plans, as payment providers report them. What a person is entitled to stands in the plan periods.
+// Paid plans as reported by payment providers. `planPeriods` is the source of truth for entitlements.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { belongsTo, flag, instant, json } from './columns.ts';
 import { planCodes, users } from './people.ts';

@@ -1,4 +1,4 @@
-// Accounts, and what people send outside any app.
+// Accounts, referrals and user content that belongs to no app.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { belongsTo, flag, instant, json } from './columns.ts';
 

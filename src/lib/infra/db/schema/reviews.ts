@@ -1,4 +1,4 @@
-// What was found when apps were published. These records outlive the app.
+// Results of the reviews run on publishing. These rows outlive the app.
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { instant, json } from './columns.ts';
 

@@ -1,4 +1,4 @@
-// Signing in. Secrets and tokens are held only as hashes.
+// Authentication. Secrets and tokens are stored only as hashes.
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { belongsTo, instant } from './columns.ts';
 import { users } from './people.ts';

@@ -1,4 +1,4 @@
-// Skills that people write for their agents, and connections to tools. Credentials are enciphered.
+// User-written agent skills and tool connections. Credentials are encrypted.
 import { index, integer, primaryKey, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import { apps } from './apps.ts';
 import { belongsTo, flag, instant, json } from './columns.ts';

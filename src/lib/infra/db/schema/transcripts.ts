@@ -3,7 +3,7 @@ import { sessions } from './apps.ts';
 import { belongsTo, instant, json } from './columns.ts';
 import { skillBuilderSessions } from './skills.ts';
 
-/** All agents keep their transcripts in one form: "sdk" entries are the agent runtime's own, "kivo" ones are our marks. */
+/** All transcript tables share one shape: "sdk" entries come from the agent runtime, "kivo" entries are our markers. */
 const transcript = <Name extends string>(name: Name, session: () => AnySQLiteColumn) =>
   sqliteTable(
     name,

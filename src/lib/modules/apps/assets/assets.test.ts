@@ -55,14 +55,14 @@ test('a name written again serves the new bytes and keeps the old ones', async (
   expect(await getActiveAssetByName('app', 'builder-asset', 'notes.txt')).toBeNull();
 });
 
-test('of writes at the same moment one stays active', async () => {
+test('concurrent writes leave exactly one active file', async () => {
   await Promise.all(['a', 'b', 'c'].map(text => writeAsset(asset({ bytes: Buffer.from(text) }))));
   const rows = await db.select().from(files);
   expect(rows.filter(row => row.supersededAt === null)).toHaveLength(1);
   expect(rows).toHaveLength(3);
 });
 
-test('a row that fails leaves no bytes behind', async () => {
+test('a failed insert leaves no stored object behind', async () => {
   await expect(writeAsset(asset({ appId: 'gone', bytes: await image(9, 9), mimeType: 'image/png' }))).rejects.toThrow(
     'FOREIGN KEY constraint failed',
   );
@@ -85,7 +85,7 @@ test.each([
   expect(objects()).toEqual([]);
 });
 
-test('names and types that are taken', async () => {
+test('valid names and MIME types are accepted', async () => {
   for (const name of ['logo.png', 'notes+draft.txt', 'index.md', 'a'.repeat(128)]) await writeAsset(asset({ name }));
   expect((await writeAsset(asset({ mimeType: ' Video/MP4 ' }))).meta.mimeType).toBe(' Video/MP4 ');
   await expect(writeAsset(asset({ scope: 'legacy' }))).rejects.toThrow('not allowed for scope legacy');
@@ -93,7 +93,7 @@ test('names and types that are taken', async () => {
   expect(isMimeAllowed('app-asset', 'application/zip', false)).toBe(false);
 });
 
-test('an asset fits its own limit and, with what it replaces, the storage of the plan', async () => {
+test('an asset must fit the per-file limit and, net of the file it replaces, the storage cap', async () => {
   await expect(writeAsset(asset({ bytes: new Uint8Array(50 * MiB + 1) }))).rejects.toMatchObject({
     code: 'ASSET_TOO_LARGE',
     message: 'Asset exceeds per-file cap of 52428800 bytes (plan: free)',
@@ -108,7 +108,7 @@ test('an asset fits its own limit and, with what it replaces, the storage of the
   });
 });
 
-test('images get a small picture of the same proportions', async () => {
+test('images get a thumbnail with the same aspect ratio', async () => {
   const thumbnail = async (bytes: Uint8Array, mimeType = 'image/png') => {
     const { meta } = await writeAsset(asset({ name: 'image', bytes, mimeType }));
     const row = (await db.select().from(files)).find(file => file.id === meta.id);

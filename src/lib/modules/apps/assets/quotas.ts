@@ -1,4 +1,4 @@
-// What an asset must fulfil before any of it is stored.
+// Checks that an asset must pass before it is stored.
 import { eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { files, users } from '#infra/db/schema.ts';
@@ -8,7 +8,7 @@ import { type AssetScope, AssetServiceError } from './types.ts';
 
 export const MAX_ASSET_BYTES = 50 * 1024 * 1024;
 
-/** While this is true, every owner may store every type, not only administrators. */
+/** While true, all owners may store any MIME type, not only administrators. */
 const TEMP_ALLOW_ANY_MIME_FOR_ALL_USERS: boolean = true;
 
 const MIME_SHAPE_RE = /^[a-z0-9][a-z0-9!#$&^_.+-]{0,126}\/[a-z0-9][a-z0-9!#$&^_.+-]{0,126}$/;
@@ -75,7 +75,7 @@ async function isAdmin(userId: string): Promise<boolean> {
   }
 }
 
-/** All plans have the same limit today; the message names the plan all the same. */
+/** The limit is currently the same for all plans, although the message names the plan. */
 export async function assertSizeAllowed(ownerId: string, size: number): Promise<void> {
   if (size <= MAX_ASSET_BYTES) return;
   const plan = await getUserPlanCode(ownerId).catch(() => 'unknown');

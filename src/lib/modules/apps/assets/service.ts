@@ -1,5 +1,5 @@
-// Files that an app refers to by name. Writing a name again supersedes the earlier file, whose bytes stay readable for
-// published versions that refer to it.
+// Assets are files that an app references by name. Writing a name again supersedes the earlier file, which stays
+// readable for published versions that reference it.
 import { randomUUID } from 'node:crypto';
 import { and, eq, isNull } from 'drizzle-orm';
 import { atomicWrite, db } from '#infra/db/db.ts';
@@ -54,7 +54,7 @@ export async function writeAsset(input: AssetInput): Promise<{ meta: AssetMeta; 
   };
   try {
     await atomicWrite(handle => [
-      // All of them: another write of this name may have ended since the look-up.
+      // Supersede every active row: a concurrent write of this name may have finished since the lookup.
       handle
         .update(files)
         .set({ supersededAt: createdAt, supersededBy: id })
@@ -130,7 +130,7 @@ export interface AssetContent {
   readonly name: string;
 }
 
-/** The content of a stored file, superseded and deleted ones too, or null when there is no such file. */
+/** Reads a file, including superseded and deleted ones. Returns null if there is no such file. */
 export async function readAssetBytes(fileId: string): Promise<AssetContent | null> {
   const row = await db.select().from(files).where(eq(files.id, fileId)).get();
   if (!row) return null;

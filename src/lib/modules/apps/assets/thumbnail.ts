@@ -4,11 +4,11 @@ const THUMB_MAX_EDGE = 128;
 const THUMB_WEBP_QUALITY = 80;
 const THUMB_MIMES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 
-/** A small WebP picture of an image, or nothing: a thumbnail is a convenience that may be missing. */
+/** Returns a WebP thumbnail, or undefined on any failure: thumbnails are optional. */
 export async function generateThumbnail(bytes: Uint8Array, mimeType: string | null): Promise<Uint8Array | undefined> {
   if (!THUMB_MIMES.includes((mimeType ?? '').toLowerCase()) || getKivoCloudflareEnv()) return undefined;
   try {
-    // The image library has native code that not every machine can load.
+    // Imported lazily: sharp's native code doesn't load on every machine.
     const { default: sharp } = await import('sharp');
     return await sharp(bytes, { failOn: 'error' })
       .autoOrient()

@@ -1,7 +1,7 @@
 import type { files } from '#infra/db/schema.ts';
 import { markExpected } from '#infra/errors.ts';
 
-/** What a stored file is for. "legacy" files are uploads, which no app refers to by name. */
+/** The purpose of a stored file. "legacy" files are uploads, which no app references by name. */
 export type AssetScope = (typeof files.$inferSelect)['scope'];
 
 export interface AssetMeta {
@@ -13,14 +13,14 @@ export interface AssetMeta {
   readonly size: number;
   readonly label: string | null;
   readonly description: string | null;
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   readonly createdAt: number;
 }
 
 export type AssetErrorCode =
   'ASSET_NAME_INVALID' | 'ASSET_MIME_NOT_ALLOWED' | 'ASSET_TOO_LARGE' | 'ASSET_QUOTA_EXCEEDED';
 
-/** Why an asset was not taken, for whoever gave it. */
+/** A rejected asset. The message is meant for the uploader. */
 export class AssetServiceError extends Error {
   readonly code: AssetErrorCode;
   readonly details: Readonly<Record<string, unknown>>;

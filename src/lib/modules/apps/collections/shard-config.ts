@@ -1,5 +1,5 @@
-// The shard list: "shardId:BINDING_NAME" entries, separated by commas. A leading "!" marks a shard that is being
-// emptied: it serves the apps it has and gets no new one.
+// Parses the shard list: comma-separated "shardId:BINDING_NAME" entries. A leading "!" marks a draining shard, which
+// serves its existing apps but gets no new ones.
 
 export const DEFAULT_SHARD = 'default';
 

@@ -3,7 +3,7 @@ import { db } from '#infra/db/db.ts';
 import { appShards } from '#infra/db/schema.ts';
 import type { ShardMappingStore } from './shard-router.ts';
 
-/** Mappings in the platform database. A stored one never changes, so it is read once. */
+/** Stores mappings in the platform database. They never change, so they are cached. */
 export class D1ShardMappingStore implements ShardMappingStore {
   readonly #known = new Map<string, string>();
 

@@ -1,13 +1,13 @@
-/** Where each app's shard is remembered. */
+/** Persists the mapping from app to shard. */
 export interface ShardMappingStore {
   get(appId: string): Promise<string | undefined>;
-  /** Keeps the first mapping of an app and answers the one that stands. */
+  /** The first write wins. Returns the stored shard. */
   put(appId: string, shardId: string): Promise<string>;
   /** The number of apps on each shard. */
   counts(): Promise<ReadonlyMap<string, number>>;
 }
 
-/** Finds the shard of an app. An app without one gets the emptiest that takes new apps, and stays there. */
+/** Resolves an app's shard. A new app is permanently assigned to the assignable shard with the fewest apps. */
 export class ShardRouter {
   readonly #shards: readonly string[];
   readonly #assignable: readonly string[];

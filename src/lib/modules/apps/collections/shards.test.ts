@@ -25,7 +25,7 @@ test.each([
   [' , ', ['default'], ['default']],
   ['s1:DB_S1', ['default', 's1'], ['s1']],
   ['s1 : DB:1, !s2:DB_S2', ['default', 's1', 's2'], ['s1']],
-])('the list %j gives its shards and those that take new apps', (list, shards, assignable) => {
+])('the list %j parses into its shards and assignable shards', (list, shards, assignable) => {
   expect(parseShardTopology(list)).toMatchObject({ shards, assignable });
 });
 

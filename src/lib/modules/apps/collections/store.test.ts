@@ -51,7 +51,7 @@ test('only a UUID names a table', () => {
     expect(() => collectionTable(other)).toThrow(`invalid collectionId for table name: ${other}`);
 });
 
-test('any name of a field finds its value, and none changes the statement', async () => {
+test('any field name can be queried, and none can inject SQL', async () => {
   await ensureCollectionTable(collections, id);
   const names = ['status', 'due date', 'a"b', 'a\\b', "a'b", 'a.b', '$', '[0]', '1st', 'é\n', '")) OR 1 --'];
   for (const name of names) {
@@ -91,7 +91,7 @@ test('queries use the indexes that were made for them', async () => {
   );
 });
 
-test('a table from before rows had owners gets the key once', async () => {
+test('an old table gets the owner_key column exactly once', async () => {
   data.sqlite.exec(`CREATE TABLE c_${digits} (id TEXT PRIMARY KEY, data TEXT)`);
   const run = vi.spyOn(collections, 'run');
   const all = vi.spyOn(collections, 'all');
@@ -105,7 +105,7 @@ test('a table from before rows had owners gets the key once', async () => {
   await ensureCollectionTable(collections, id);
   await ensureOwnerKeyColumn(collections, id);
   expect(indexes()).toEqual([`ixo_${digits}`]);
-  // Two that saw the old table at the same moment: the second finds the column there.
+  // A race between two callers that both saw the old table: the second finds the column already added.
   all.mockResolvedValueOnce([]);
   await dropCollectionTable(collections, id);
   await ensureCollectionTable(collections, id);

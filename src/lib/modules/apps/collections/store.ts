@@ -1,5 +1,5 @@
-// Each collection of an app has a table of its own, made when its first row comes. Indexes over fields inside the rows'
-// JSON are made when a query could use them.
+// Each collection has its own table, created on the first insert. Expression indexes on JSON fields are created when a
+// query could use them.
 import { type SQL, sql } from 'drizzle-orm';
 import { fnv1a32 } from '#base/fnv1a32.ts';
 import type { Db } from '#infra/db/handle.ts';
@@ -8,7 +8,7 @@ import { collectMessage } from '#infra/errors.ts';
 const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
-/** The 32 digits that name a collection's table and indexes. Nothing but a UUID gets into a name. */
+/** The 32 hex digits used in a collection's table and index names. Only UUIDs pass, since they go into raw SQL. */
 function digitsOf(collectionId: string): string {
   if (!UUID_RE.test(collectionId)) throw new Error(`invalid collectionId for table name: ${collectionId}`);
   return collectionId.replaceAll('-', '');
@@ -28,10 +28,10 @@ export async function dropCollectionTable(collections: Db, collectionId: string)
   await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
 }
 
-/** The collections of each database that are known to have the owner key and its index. */
+/** Per database, the collections known to have the `owner_key` column and its index. */
 const withOwnerKey = new WeakMap<Db, Set<string>>();
 
-/** Adds the owner key to a table that was made before rows had one. */
+/** Migrates a table that was created before the `owner_key` column existed. */
 export async function ensureOwnerKeyColumn(collections: Db, collectionId: string): Promise<void> {
   const known = withOwnerKey.getOrInsertComputed(collections, () => new Set());
   if (known.has(collectionId)) return;
@@ -43,7 +43,7 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
     try {
       await collections.run(sql.raw(`ALTER TABLE ${table} ADD COLUMN owner_key TEXT`));
     } catch (error) {
-      // Somebody else added it meanwhile.
+      // A concurrent call added it.
       if (!collectMessage(error).toLowerCase().includes('duplicate column')) throw error;
     }
   }
@@ -51,7 +51,7 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
   known.add(collectionId);
 }
 
-/** Makes the index for queries that filter or sort by these fields, in this order, as far as all can be indexed. */
+/** Creates the index for filtering or sorting by these fields in this order, if all of them are indexable. */
 export async function ensureCompositeIndex(
   collections: Db,
   collectionId: string,
@@ -70,19 +70,19 @@ export async function ensureCompositeIndex(
 
 export const isIndexableField = (name: string): boolean => INDEXABLE_FIELD_RE.test(name);
 
-/** A short name for a list of fields. */
+/** A short hash of a field list, for index names. */
 export const fieldsToken = (fields: readonly string[]): string =>
   fnv1a32(fields.join(' ')).toString(16).padStart(8, '0');
 
-/** The partition of a per-user collection that is a viewer's own. */
+/** The `owner_key` of a viewer's rows in a per-user collection. */
 export const viewerOwnerKey = ({ kind, id }: { readonly kind: 'user' | 'guest'; readonly id: string }): string =>
   `${kind === 'user' ? 'u' : 'g'}:${id}`;
 
 const literalPath = (field: string) => `'$.${field}'`;
 
 /**
- * The path of a field inside a row's JSON. SQLite uses an index only where a query repeats its text, so a name that can
- * be indexed stands in the statement itself. Any other name stays a value.
+ * The JSON path of a field. SQLite only uses an expression index if the query repeats the expression literally, so
+ * indexable names are inlined. Other names are bound as parameters.
  */
 export const jsonPathSql = (field: string): SQL =>
   isIndexableField(field) ? sql.raw(literalPath(field)) : sql`${`$.${JSON.stringify(field)}`}`;

@@ -54,6 +54,6 @@ test('the newest version chooses the environment, but not one of another owner',
   expect((await getCurrentEnvSpec('ada', 'app')).spec.runtime.network).toEqual({ mode: 'open' });
 });
 
-test('the canonical text has its keys in order and no blanks', () => {
+test('canonical JSON has sorted keys and no whitespace', () => {
   expect(canonicalStringify({ b: [1, { d: null, c: '"' }], a: true })).toBe('{"a":true,"b":[1,{"c":"\\"","d":null}]}');
 });

@@ -1,5 +1,5 @@
-// What an app's code may use of the world around it. Only outbound requests act on it here; the service's sandbox takes
-// the rest.
+// The environment that an app's code runs in. The host enforces it for outbound requests only; the service's sandbox
+// enforces the rest.
 import { createHash, randomUUID } from 'node:crypto';
 import { and, eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
@@ -29,7 +29,7 @@ export interface EnvSpec {
       readonly walltimeSec: number;
     };
     readonly lifecycle: { readonly startOnAppOpen: boolean };
-    /** The secrets that the app may have sent in headers. */
+    /** The secrets that the app may use in request headers. */
     readonly secretsRefs: readonly string[];
   };
 }
@@ -84,7 +84,7 @@ interface EnvSpecToStore {
   readonly spec: EnvSpec;
 }
 
-/** The app's row for the specification's image. A row that is there already stays as it is, its runtime rules too. */
+/** Finds or inserts the app's row for this image. An existing row is not updated, even if its runtime rules differ. */
 export async function upsertEnvSpec({ tenantId, appId, spec }: EnvSpecToStore): Promise<EnvSpecRow> {
   const specHash = computeSpecHash(spec);
   const find = () =>
@@ -109,7 +109,7 @@ export async function upsertEnvSpec({ tenantId, appId, spec }: EnvSpecToStore): 
       updatedAt: now,
     })
     .onConflictDoNothing({ target: [envSpecs.appId, envSpecs.specHash] });
-  // Another call may have stored it in the meantime.
+  // Read it back: a concurrent call may have won the insert.
   return (await find()) as EnvSpecRow;
 }
 
@@ -119,13 +119,13 @@ export function rowToSpec(row: EnvSpecRow): EnvSpec {
   return { image: { baseKey, baseDigest, setup }, runtime };
 }
 
-/** Names the image that a specification leads to: equal hashes, equal images. */
+/** Identifies the image: env specs with equal hashes build equal images. */
 export function computeSpecHash(spec: EnvSpec): string {
   const image = { baseDigest: resolveBaseDigest(), setup: spec.image.setup };
   return createHash('sha256').update(canonicalStringify(image)).digest('hex');
 }
 
-/** JSON whose text doesn't depend on the order in which keys were set. */
+/** JSON with sorted keys. */
 export function canonicalStringify(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalStringify).join(',')}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value);

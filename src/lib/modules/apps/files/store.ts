@@ -1,4 +1,4 @@
-// Files that an app's users upload, and that are made for them.
+// Files uploaded by an app's users or generated for them.
 import { randomUUID } from 'node:crypto';
 import { and, eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
@@ -21,7 +21,7 @@ export interface StoredFile {
   readonly mimeType: string | null;
 }
 
-/** Keeps a file. Whether the owner's plan has room for it is the caller's question. */
+/** Stores a file. The caller is responsible for checking the owner's storage cap. */
 export async function saveFile({ tenantId, appId, name, mimeType, bytes }: FileToSave): Promise<StoredFile> {
   const stored = { id: randomUUID(), name, size: bytes.byteLength, mimeType };
   const object = { tenantId, objectId: stored.id, bytes, contentType: mimeType ?? undefined };

@@ -4,13 +4,13 @@ import { apps, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { type AssetContent, readAssetBytes } from '../assets/service.ts';
 
-/** A file that the service made for an app, such as a generated picture. */
+/** A file that the service generated for an app, such as an image. */
 export type ServiceFile = Omit<AssetContent, 'size'>;
 
-/** Asks the service for a file; null when it has none of that id. */
+/** Fetches a file from the service; null if it doesn't exist there. */
 export type FetchServiceFile = (appId: string, fileId: string) => Promise<ServiceFile | null>;
 
-/** A file of an app, as its pages may show it. One that only the service has is fetched once and then kept. */
+/** Reads a file that the app's pages may show. A file that only the service has is fetched once and cached locally. */
 export async function readViewableFile(
   appId: string,
   fileId: string,
@@ -24,7 +24,7 @@ export async function readViewableFile(
   if (row) return row.appId === appId && row.deletedAt === null ? readAssetBytes(fileId) : null;
   const fetched = await fetchServiceFile?.(appId, fileId);
   if (!fetched) return null;
-  // Shown all the same when there is no room to keep it.
+  // Serve the file even if caching fails, such as on a full disk.
   await keep(appId, fileId, fetched).catch(error => console.warn(`[kivo-asset] keeping ${fileId} failed:`, error));
   return fetched;
 }
@@ -36,7 +36,7 @@ async function keep(appId: string, id: string, { bytes, mimeType, name }: Servic
   const { locator: path } = await getPrivateObjectStore().put(object);
   const now = new Date();
   const row = { id, appId, ownerId: app.ownerId, name, mimeType, size: bytes.byteLength, path, createdAt: now };
-  // The service counts the original. Like a replaced file, the copy takes nothing of the storage of the owner's plan.
+  // The service already counts the original, so mark the copy as superseded to exclude it from storage usage.
   await db
     .insert(files)
     .values({ ...row, supersededAt: now })

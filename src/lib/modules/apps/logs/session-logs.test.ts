@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Each test has an app of its own, since notices are throttled by app. */
+/** Each test uses its own app, since notifications are throttled per app. */
 async function addSession(id: string, appId = `app-of-${id}`) {
   await addApp(appId, 'ada');
   await db.insert(sessions).values({ id, appId, ownerId: 'ada', createdAt: new Date(0) });
@@ -26,7 +26,7 @@ const fail = (error: unknown) => async () => {
   throw error;
 };
 
-test('a call leaves its outcome in short', async () => {
+test('a call is logged with a short outcome', async () => {
   const entry = await addSession('short');
   const rows = Array.from({ length: 1000 }, (_, n) => ({ n }));
   expect(await timeAndLog(entry, async () => rows)).toBe(rows);
@@ -52,7 +52,7 @@ test('an object is kept whole up to 500 characters of JSON', () => {
   expect(previewValue({ text: 'x'.repeat(490) })).toEqual({ kind: 'object', truncated: true, preview });
 });
 
-test('a row that cannot be written changes nothing for the caller', async () => {
+test('a failed log write does not affect the caller', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue();
   const entry = { ...(await addSession('lost')), sessionId: 'gone' };
   expect(await timeAndLog(entry, async () => 'paid')).toBe('paid');
@@ -60,7 +60,7 @@ test('a row that cannot be written changes nothing for the caller', async () => 
   expect(log).toHaveBeenCalledTimes(2);
 });
 
-test('the owner hears of failures that are not the caller’s, save those of scheduled runs', async () => {
+test('the owner is notified of errors, except expected ones and those of scheduled runs', async () => {
   const noticed = async (id: string, error: Error) => {
     await timeAndLog(await addSession(id), fail(error)).catch(() => undefined);
     const notices = await db.select().from(userNotifications);

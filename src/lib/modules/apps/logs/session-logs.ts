@@ -1,5 +1,4 @@
-// What a session did, for the people who look after the app: one row for each call, with its result in short or its
-// failure.
+// Session logs for app owners: one row per call, with a result preview or the error.
 import { randomUUID } from 'node:crypto';
 import { desc, eq } from 'drizzle-orm';
 import { db, writeLightly } from '#infra/db/db.ts';
@@ -20,7 +19,7 @@ export interface SessionLogEntry {
   readonly payload: Readonly<Record<string, unknown>>;
 }
 
-/** Runs `work` and leaves its row. `preview` gives what the row keeps of the result. */
+/** Runs `work` and logs its duration and outcome. `preview` shortens the result for the log. */
 export async function timeAndLog<T>(
   entry: Omit<SessionLogEntry, 'status' | 'durationMs'>,
   work: () => Promise<T>,
@@ -42,7 +41,7 @@ export async function timeAndLog<T>(
   return result;
 }
 
-/** A call that is done must not look failed for want of its row, or people would repeat it. */
+/** A logging failure must not make a completed call look failed, or users would repeat it. */
 async function attemptLog(entry: () => SessionLogEntry): Promise<void> {
   try {
     await writeSessionLog(entry());
@@ -63,7 +62,7 @@ function describeFailure(failure: unknown) {
 export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const { tenantId: ownerId, status = 'ok', durationMs = null, ...rest } = entry;
   const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
-  // Every call waits for its row, also one that only reads.
+  // No fsync: every call waits for this write, including read-only calls.
   await writeLightly(db.insert(sessionLogs).values(row));
   if (status === 'error' && concernsOwner(entry)) {
     const { operation, agentName, error } = entry.payload;
@@ -78,7 +77,7 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
 
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-/** Not the failures of a caller's own making, nor those of scheduled runs, which report by themselves. */
+/** Excludes errors caused by the caller, and scheduled runs, which report their own failures. */
 const concernsOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
   (kind === 'operation.call' || kind === 'agent.invocation') &&
   !sessionId.startsWith('sched-') &&
@@ -86,7 +85,7 @@ const concernsOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
 
 const MAX_PREVIEW_CHARS = 500;
 
-/** Keeps rows small: the head of a list, the beginning of a large object, anything else as it is. */
+/** Keeps log rows small by truncating arrays and large objects. */
 export function previewValue(value: unknown): unknown {
   if (Array.isArray(value)) return { kind: 'array', length: value.length, head: value.slice(0, 3) };
   if (typeof value !== 'object' || value === null) return value;
@@ -95,7 +94,7 @@ export function previewValue(value: unknown): unknown {
   return { kind: 'object', truncated: true, preview: text.slice(0, MAX_PREVIEW_CHARS) };
 }
 
-/** The session's rows, newest first. The rows of another owner's session are nobody's to see. */
+/** The session's log rows, newest first. Empty for another owner's session. */
 export async function listSessionLogs(tenantId: string, sessionId: string, limit = 200): Promise<SessionLogRow[]> {
   const rows = await db
     .select()

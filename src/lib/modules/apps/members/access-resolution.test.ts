@@ -50,12 +50,12 @@ test("a caller holds the roles that the published rules and the caller's members
   expect(roleList('editor')).toEqual([]);
 });
 
-test('a scheduled run is the system itself', async () => {
+test('a scheduled run acts as the system', async () => {
   const context = await resolveAccessContext({ tenantId: 'owner', appId: 'app', scheduled: true });
   expect(context).toMatchObject({ bypass: true, isOwner: true, signedIn: false, roles: [] });
 });
 
-test("a version's compiled rules are kept, and compiled again when they can't be read", async () => {
+test('a compiled policy is cached, and recompiled when the cache entry is unreadable', async () => {
   expect(await loadPublishedAccessPolicy('app')).toBe(EMPTY_ACCESS_POLICY);
   expect(await loadPublishedAccessPolicy('none')).toBe(EMPTY_ACCESS_POLICY);
   await publish(appSpec({ access }));
@@ -67,7 +67,7 @@ test("a version's compiled rules are kept, and compiled again when they can't be
   expect((await loadPublishedAccessPolicy('app')).roles).toEqual([]);
 });
 
-test("rules that can't be read keep the app shut", async () => {
+test('malformed rules fail closed', async () => {
   await publish(appSpec({ access: { pages: { home: 'everybody' } } }));
   await expect(resolve('owner')).rejects.toThrow(
     'app access policy is malformed — refusing to run without it (fail closed)',
@@ -75,7 +75,7 @@ test("rules that can't be read keep the app shut", async () => {
   expect(await db.select().from(appAccessPolicies)).toEqual([]);
 });
 
-test('one request loads a thing once, and again only after a failure', async () => {
+test('a load is memoized per request, except after a failure', async () => {
   let loads = 0;
   const load = async () => {
     if (++loads === 1) throw new Error('lost');

@@ -1,4 +1,4 @@
-// Finds the access of a caller who comes without one: the published version's rules and the caller's place in the app.
+// Resolves a caller's access context from the published version's rules and the caller's membership.
 import { eq } from 'drizzle-orm';
 import { fieldAt } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
@@ -23,7 +23,7 @@ export interface AccessCaller {
   readonly viewer?: { readonly kind: 'user' | 'guest'; readonly id: string } | undefined;
 }
 
-/** The access of an operation's caller. Scheduled runs are the system's own, which every rule admits. */
+/** The access context of an operation's caller. Scheduled runs act as the system, which passes every rule. */
 export async function resolveAccessContext(context: {
   readonly tenantId: string;
   readonly appId: string;
@@ -56,7 +56,7 @@ export async function accessContextForViewer(
   });
 }
 
-/** The rules of the app's published version; none for an app without one. */
+/** The policy of the app's published version; the empty policy if it has none. */
 export async function loadPublishedAccessPolicy(appId: string): Promise<CompiledAccessPolicy> {
   const published = await db
     .select({ versionId: apps.publishedVersionId, policy: appAccessPolicies.policy })
@@ -79,7 +79,7 @@ export async function loadPublishedAccessPolicy(appId: string): Promise<Compiled
   return policy;
 }
 
-/** Compiles the rules of a stored document. Rules that can't be read are never ignored: the app then stays shut. */
+/** Compiles a stored document's access rules. Fails closed: malformed rules throw instead of being ignored. */
 export function compileStoredSpecPolicy(spec: unknown): CompiledAccessPolicy {
   const rules = fieldAt(spec, 'access');
   if (rules === undefined || rules === null) return EMPTY_ACCESS_POLICY;
@@ -88,12 +88,12 @@ export function compileStoredSpecPolicy(spec: unknown): CompiledAccessPolicy {
   return compileAccessPolicy({ access });
 }
 
-/** Keeps a version's compiled rules. It only saves time, so a failure to write is none. */
+/** Caches a version's compiled policy, best effort. */
 export async function cacheVersionPolicy(versionId: string, policy: CompiledAccessPolicy): Promise<void> {
   try {
     const row = { versionId, policy: JSON.stringify(policy), createdAt: new Date() };
     await db.insert(appAccessPolicies).values(row).onConflictDoNothing();
   } catch {
-    // The next load compiles them again.
+    // The next load compiles the policy again.
   }
 }

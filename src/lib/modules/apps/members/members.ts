@@ -6,16 +6,16 @@ import { appMemberSettings, appMembers } from '#infra/db/schema.ts';
 export type MemberRecord = Pick<typeof appMembers.$inferSelect, 'id' | 'status'> & { readonly roles: string[] };
 
 export interface MemberSettings {
-  /** Signed-in people may ask to join a private app. */
+  /** Signed-in users may ask to join a private app. */
   readonly joinRequests: boolean;
-  /** Members in one of these roles may invite others and accept requests, and grant `grantableRoles`, no others. */
+  /** Members with one of these roles may invite users and accept requests, granting only `grantableRoles`. */
   readonly inviterRoles: string[];
   readonly grantableRoles: string[];
-  /** The roles that the owner acts in; null: not chosen, which counts as all. */
+  /** The roles that the owner acts in; null means all. */
   readonly ownerRoles: string[] | null;
 }
 
-/** The texts in a stored list of role ids, each once. */
+/** The distinct strings of a stored list of role ids. */
 export function roleList(stored: unknown): string[] {
   if (!Array.isArray(stored)) return [];
   return [...new Set(stored.filter(role => typeof role === 'string'))];

@@ -1,12 +1,12 @@
-// A name that a person gave is locked: no automatic name replaces it. An emptied name opens the session to them again.
+// A name set by the user is locked against automatic naming. Clearing the name unlocks it.
 import { and, eq, isNull } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
 import { ownSession } from './own-session.ts';
 
-function tidyName(text: string, longest: number): string {
-  const name = text.replace(/\s+/g, ' ').trim().slice(0, longest);
-  // A cut through a character of two units would leave half of it.
+function normalizeName(text: string, maxLength: number): string {
+  const name = text.replace(/\s+/g, ' ').trim().slice(0, maxLength);
+  // Don't leave half a surrogate pair at the cut.
   return name.isWellFormed() ? name : name.replace(/[\ud800-\udbff]$/, '');
 }
 
@@ -16,10 +16,10 @@ export async function autoNameSessionIfBlank(
   sessionId: string,
   firstUserText: string,
 ): Promise<string | null> {
-  return write(tidyName(firstUserText, 60), {}, and(ownSession(tenantId, sessionId), isNull(sessions.name)));
+  return write(normalizeName(firstUserText, 60), {}, and(ownSession(tenantId, sessionId), isNull(sessions.name)));
 }
 
-/** Gives a session an automatic name, which later ones leave alone unless `lock` is false. */
+/** Sets an automatic name, and locks it against later ones unless `lock` is false. */
 export async function nameSessionIfUnlocked(
   tenantId: string,
   sessionId: string,
@@ -27,7 +27,7 @@ export async function nameSessionIfUnlocked(
   lock = true,
 ): Promise<string | null> {
   const unlocked = and(ownSession(tenantId, sessionId), eq(sessions.nameLocked, false));
-  return write(tidyName(rawName, 80), { nameLocked: lock }, unlocked);
+  return write(normalizeName(rawName, 80), { nameLocked: lock }, unlocked);
 }
 
 async function write(name: string, lock: { nameLocked?: boolean }, where: ReturnType<typeof and>) {
@@ -45,13 +45,13 @@ export async function sessionAcceptsAutoName(tenantId: string, sessionId: string
   return (await found.get())?.locked === false;
 }
 
-/** Answers the name as stored, or null when it was cleared. */
+/** Returns the stored name, or null if it was cleared. */
 export async function renameSessionByUser(
   tenantId: string,
   sessionId: string,
   rawName: string,
 ): Promise<string | null> {
-  const name = tidyName(rawName, 120) || null;
+  const name = normalizeName(rawName, 120) || null;
   await db
     .update(sessions)
     .set({ name, nameLocked: name !== null })

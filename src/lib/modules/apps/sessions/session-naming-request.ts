@@ -1,6 +1,6 @@
 import type { TitleHint } from '#platform/dsl/document/session.ts';
 
-/** What a session is to be named from, and on whose account. */
+/** The input for naming a session, and who pays for it. */
 export interface SessionNamingRequest {
   /** The app's owner. */
   readonly tenantId: string;

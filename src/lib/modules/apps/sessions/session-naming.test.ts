@@ -76,7 +76,7 @@ test.each<{
   expect(await getSession('ada', 'app', sessionId)).toMatchObject({ name: named, nameLocked: locked });
 });
 
-test('a name that a person gave, and a model that fails, change nothing', async () => {
+test('a user-set name is kept, and a throwing title step changes nothing', async () => {
   const failing = { llm: async () => Promise.reject(new Error('gateway')) };
   expect(await runSessionNaming(naming({ context: prompt }), failing)).toEqual({ name: null });
   await renameSessionByUser('ada', sessionId, 'Mine');

@@ -1,4 +1,4 @@
-// Gives a session a title that says what it is about, from the first input that does.
+// Generates a session's title from its first meaningful input.
 
 import { ownField } from '#base/records.ts';
 import { makeDebug } from '#infra/debug.ts';
@@ -18,7 +18,7 @@ const debug = makeDebug('session-naming');
 
 const noModel: TitleStep = async () => ({ kind: 'skip' });
 
-/** Never fails: a session that can't be named keeps the name it has, and the answer is null. */
+/** Never throws: if naming fails, the session keeps its name and the result is null. */
 export async function runSessionNaming(
   request: SessionNamingRequest,
   { llm = noModel }: { readonly llm?: TitleStep } = {},
@@ -42,7 +42,7 @@ async function findName(request: SessionNamingRequest, llm: TitleStep): Promise<
   if (text === '') return null;
   const outcome = await llm(request, text);
   if (outcome.kind === 'named') return nameSessionIfUnlocked(tenantId, sessionId, outcome.name, !preliminary);
-  // The person's own words are a fair title until a model gives a better one.
+  // Fall back to the prompt, unlocked, so that a later model call can replace it.
   if (outcome.kind === 'error' && context.kind === 'prompt') {
     return nameSessionIfUnlocked(tenantId, sessionId, context.text, false);
   }
@@ -57,7 +57,7 @@ async function nameByExpression({ tenantId, sessionId, titleHint }: SessionNamin
   return typeof name === 'string' ? nameSessionIfUnlocked(tenantId, sessionId, name) : null;
 }
 
-/** What a model is shown: the prompt, or only those parameters that the app's author has listed. Empty for nothing. */
+/** The model's input: the prompt, or only the parameters that the app's author listed. Empty if there is none. */
 export function buildContextText({ context, titleHint }: SessionNamingRequest): string {
   if (context.kind === 'prompt') return context.text.replace(/\s+/g, ' ').trim().slice(0, MAX_CONTEXT);
   const lines = (titleHint?.from ?? []).flatMap(name => {

@@ -9,12 +9,12 @@ import { ownSession } from './own-session.ts';
 
 export type SessionState = Record<string, unknown>;
 
-// The column holds JSON, and some writers stored JSON text in it, up to three times over.
+// Some writers stored already serialized JSON in this JSON column, with up to three extra levels of encoding.
 const MAX_ENCODINGS = 4;
 
 const stateWrites = new KeyedQueue();
 
-/** A session's state, with what it lacks of `initialState`. A state that can't be read counts as none. */
+/** A session's state, with missing keys filled from `initialState`. An unreadable state counts as empty. */
 export async function getSessionState(
   tenantId: string,
   sessionId: string,
@@ -31,7 +31,7 @@ export async function getSessionState(
   return mergeInitialState(initialState, isPlainRecord(value) ? value : {});
 }
 
-/** Replaces the whole state. Writes to one session take effect in the order in which they were asked for. */
+/** Replaces the whole state. Writes to one session are applied in call order. */
 export function updateSessionState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
   return stateWrites.run(sessionId, () => writeState(tenantId, sessionId, state));
 }

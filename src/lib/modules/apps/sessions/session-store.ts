@@ -1,4 +1,4 @@
-// A session is one run of an app for one person, with its own state and name. Some kinds only anchor a conversation.
+// A session is one user's run of an app, with its own state and name. Some kinds exist only to own a transcript.
 import { randomUUID } from 'node:crypto';
 import { and, count, desc, eq, getTableColumns, lt, or, type SQL } from 'drizzle-orm';
 import { KeyedQueue } from '#base/keyed-queue.ts';
@@ -8,13 +8,13 @@ import type { SessionOwner, Viewer } from '../viewer.ts';
 import { ownSession } from './own-session.ts';
 import type { SessionState } from './session-state.ts';
 
-// A state can be large and has its own way in and out: see session-state.ts.
+// The state can be large, so it is read and written separately: see session-state.ts.
 const { state: _, ...recordColumns } = getTableColumns(sessions);
 
 export type SessionRecord = Omit<typeof sessions.$inferSelect, 'state'>;
 export type SessionKind = SessionRecord['kind'];
 
-/** The last session of the page before. */
+/** Pagination cursor: the last session of the previous page. */
 export type SessionCursor = Pick<SessionRecord, 'createdAt' | 'id'>;
 
 export interface NewSession {
@@ -30,7 +30,7 @@ const selectSession = () => db.select(recordColumns).from(sessions);
 const ownedBy = (owner: SessionOwner): SQL =>
   'userId' in owner ? eq(sessions.userId, owner.userId) : eq(sessions.guestId, owner.guestId);
 
-/** Only runtime sessions belong to a person; all others are the app's. */
+/** Only runtime sessions belong to a user; the others belong to the app. */
 const sessionsOf = (tenantId: string, appId: string, kind: SessionKind, owner?: SessionOwner) =>
   and(
     eq(sessions.ownerId, tenantId),
@@ -128,7 +128,7 @@ async function latest(tenantId: string, appId: string, kind: SessionKind, owner?
 
 const openings = new KeyedQueue();
 
-/** Two openings at the same moment get the same session, not two new ones. */
+/** Serialized, so that concurrent calls get the same session instead of creating two. */
 function latestOrNew(
   tenantId: string,
   appId: string,
@@ -165,13 +165,13 @@ export const getOrCreatePreviewSession = (
 ): Promise<SessionRecord> =>
   latestOrNew(tenantId, appId, 'preview', undefined, () => ({ name: 'Builder preview', initialState }));
 
-/** The name of a session until somebody, or its content, gives it a better one. */
+/** A session's placeholder name, until the user or automatic naming replaces it. */
 export const runtimeTemplateName = (appName: string, when: Date): string =>
   `${appName.trim() || 'Session'} · ${when.toISOString().slice(0, 10)}`;
 
 const DEVICE_SESSION_ID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
-/** The service's anchor for a session that lives on a desktop host, under the same id. */
+/** Finds or creates the service's row for a session that lives on a desktop host, under the same id. */
 export async function ensureDeviceSession(
   viewer: Viewer,
   tenantId: string,
@@ -191,7 +191,7 @@ export async function ensureDeviceSession(
   return made?.appId === appId && made.kind === 'device' ? made : null;
 }
 
-/** Its share links, transcripts and logs go with it. */
+/** Cascades to the session's share links, transcripts and logs. */
 export async function deleteSessionByUser(tenantId: string, sessionId: string): Promise<void> {
   await db.delete(sessions).where(ownSession(tenantId, sessionId));
 }

@@ -39,7 +39,7 @@ afterEach(() => {
 const insert = (id: string, createdAt: number, values: Partial<typeof sessions.$inferInsert> = {}) =>
   db.insert(sessions).values({ id, ownerId: 'owner', appId: 'app', createdAt: new Date(createdAt), ...values });
 
-test('a list goes on where the page before ended, also among sessions of the same moment', async () => {
+test('pagination continues at the cursor, even among sessions with equal timestamps', async () => {
   for (const id of ['b', 'd', 'a', 'c']) await insert(id, 20, { userId: 'owner' });
   await insert('old', 10, { userId: 'owner' });
   await insert('foreign', 30, { userId: 'other' });
@@ -75,7 +75,7 @@ test('who may see which session', async () => {
   expect(await getSession('other', 'app', 'mine')).toBeNull();
 });
 
-test('opening an app resumes the newest session, and two openings at once share a new one', async () => {
+test('opening an app resumes the newest session, and concurrent opens share one new session', async () => {
   const owner = { userId: 'owner' };
   vi.useFakeTimers({ toFake: ['Date'], now: Date.UTC(2025, 2, 7, 23, 30) });
   const open = () => getOrCreateLatestSession('owner', 'app', owner, { step: 1 }, 'Notes');
@@ -99,7 +99,7 @@ test('opening an app resumes the newest session, and two openings at once share 
   expect((await getOrCreateBuilderSession('owner', 'app')).id).not.toBe(build.id);
 });
 
-test('a session of a desktop gets one anchor under its own id', async () => {
+test('a desktop session gets exactly one service row, under its own id', async () => {
   const id = '0b9f7a52-6c1d-4e7f-9a3b-2f6d8c4e1a70';
   const viewer = deviceViewer('other');
   const anchors = await Promise.all([1, 2].map(() => ensureDeviceSession(viewer, 'owner', 'app', id)));
@@ -127,7 +127,7 @@ test.each([
   expect(await getSessionState('owner', 's', { a: { x: 1, y: 2 }, b: 3 })).toEqual(state);
 });
 
-test('writes to one session take effect in the order in which they were asked for', async () => {
+test('writes to one session are applied in call order', async () => {
   await insert('s', 1);
   const writes = [
     updateSessionState('owner', 's', { n: 1, deep: 7 }),
@@ -142,7 +142,7 @@ test('writes to one session take effect in the order in which they were asked fo
   expect(await getSessionState('owner', 'none', { a: 1 })).toEqual({ a: 1 });
 });
 
-test('automatic names give way to those that people give', async () => {
+test('user-set names take precedence over automatic ones', async () => {
   await insert('s', 1);
   const name = async () => (await db.select().from(sessions).where(eq(sessions.id, 's')).get())?.name;
   expect(await autoNameSessionIfBlank('owner', 's', ' \n')).toBeNull();

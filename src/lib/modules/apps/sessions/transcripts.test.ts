@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(() => data.close());
 
-test('an entry is stored once, and every entry given takes a place', async () => {
+test('a duplicate entry is stored once, but still uses up a position', async () => {
   const [a, b, c] = [user('a', '1'), user('b', '2'), { type: 'summary' }] as const;
   await store.append(key, [a, b]);
   await store.append(key, [a, b, c]);
@@ -45,7 +45,7 @@ test('an entry is stored once, and every entry given takes a place', async () =>
   await expect(store.append({ sessionId: 'gone' }, [a])).rejects.toThrow('FOREIGN KEY');
 });
 
-test("a window replays the transcript with the platform's marks, which the agent never gets", async () => {
+test('the UI replay includes platform markers, which the agent never loads', async () => {
   const prompt = { type: 'kivo:user-prompt', text: 'Hello' };
   const mark = { sessionId: 's', subpath, uuid: 'kivo-1', kind: 'kivo', createdAt: new Date(0) } as const;
   const position = await nextPosition(innerAgentSessionEntries, key);

@@ -1,4 +1,4 @@
-// The transcripts of agents, kept entry by entry as their runtime wrote them, with marks of the platform in between.
+// Agent transcripts: the entries written by the agent runtime, interleaved with the platform's own markers.
 import { and, asc, desc, eq, inArray, ne, type SQL } from 'drizzle-orm';
 import { isPlainRecord } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
@@ -13,17 +13,17 @@ export interface TranscriptKey {
   readonly subpath?: string;
 }
 
-/** What an agent's runtime keeps its transcripts in. It never sees the platform's marks. */
+/** The transcript store of an agent runtime. It never returns the platform's markers. */
 export interface EntryStore {
-  /** Adds entries at the end. One that is there already is not stored again. */
+  /** Appends entries, skipping those whose uuid is already stored. */
   append(key: TranscriptKey, entries: readonly TranscriptEntry[]): Promise<void>;
   load(key: TranscriptKey): Promise<unknown[] | null>;
   delete(key: TranscriptKey): Promise<void>;
-  /** The session's transcripts beside the main one. */
+  /** The subpaths of the session's transcripts other than the main one. */
   listSubkeys(key: TranscriptKey): Promise<string[]>;
 }
 
-/** Where a session keeps its conversation with one of the app's agents. */
+/** The subpath of a session's transcript with one of the app's agents. */
 export const innerAgentSubpath = (agentName: string): string => `agents/${agentName}`;
 
 const transcriptOf = (table: EntryTable, { sessionId, subpath = '' }: TranscriptKey): SQL | undefined =>
@@ -65,7 +65,7 @@ export const builderSessionStore = createKivoSessionStore(sdkSessionEntries);
 export const innerAgentSessionStore = createKivoSessionStore(innerAgentSessionEntries);
 export const skillBuilderSessionStore = createKivoSessionStore(skillBuilderSessionEntries);
 
-/** The place after the last entry of a transcript. */
+/** The position after a transcript's last entry. */
 export async function nextPosition(table: EntryTable, key: TranscriptKey): Promise<number> {
   const last = db.select({ position: table.position }).from(table).where(transcriptOf(table, key));
   const row = await last.orderBy(desc(table.position)).limit(1).get();
