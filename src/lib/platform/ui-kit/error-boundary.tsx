@@ -2,15 +2,14 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 
 export interface ErrorBoundaryProps {
   readonly children: ReactNode;
-  /** What stands in place of the children after a failure; nothing when absent. */
+  /** Rendered instead of the children after an error. Defaults to nothing. */
   readonly fallback?: ReactNode | ((caught: CaughtError) => ReactNode);
-  /** Gets the chain of components that led to the failure. */
   readonly onError?: ((error: unknown, componentStack: string) => void) | undefined;
 }
 
 export interface CaughtError {
   readonly error: unknown;
-  /** Draws the children again. */
+  /** Clears the error and renders the children again. */
   readonly resetError: () => void;
 }
 
@@ -18,7 +17,7 @@ interface State {
   readonly caught: { readonly error: unknown } | null;
 }
 
-/** Keeps a failure while drawing from taking down more than its own part of the page. */
+/** Catches and logs render errors, so that they don't unmount the rest of the page. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, State> {
   override state: State = { caught: null };
 

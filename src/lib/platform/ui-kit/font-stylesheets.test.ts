@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => opened.close());
 
-/** Draws one instance for each entry. */
+/** Renders one `FontStylesheets` per entry. */
 function show(...fonts: FontStylesheetsProps[]): Promise<void> {
   return opened.page.evaluate(fonts => {
     const { createElement, draw, FontStylesheets } = window.tested;
@@ -37,7 +37,7 @@ const links = () =>
     found.map(link => ['rel', 'href', 'media'].map(name => link.getAttribute(name)).join(' ')),
   );
 
-test('fonts load without holding up the page and leave with their element', async () => {
+test('stylesheets load without blocking rendering and are removed on unmount', async () => {
   const origin = 'https://fonts.test';
   const lora = { cssUrls: [`${origin}/lora`, `${origin}/missing`], preconnect: [origin] };
   const playfair = { cssUrls: [`${origin}/playfair`], preconnect: [] };

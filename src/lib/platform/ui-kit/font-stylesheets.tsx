@@ -2,15 +2,15 @@ import { useEffect } from 'react';
 
 export interface FontStylesheetsProps {
   readonly cssUrls: readonly string[];
-  /** Origins to open connections to before the stylesheets ask for them. */
+  /** Origins for `<link rel="preconnect">`. */
   readonly preconnect: readonly string[];
 }
 
 const SEPARATOR = '|';
 
-/** Keeps the stylesheets of a font attached to the document while it is shown. Draws nothing. */
+/** Adds a font's stylesheets to `<head>` while mounted. Renders nothing. */
 export function FontStylesheets(props: FontStylesheetsProps): null {
-  // Joined, since equal lists in new arrays must not load a font again.
+  // Joined into strings, so that a new array with the same URLs doesn't re-run the effect and reload the font.
   const cssUrls = props.cssUrls.join(SEPARATOR);
   const preconnect = props.preconnect.join(SEPARATOR);
 
@@ -33,7 +33,7 @@ function preconnectLink(origin: string): HTMLLinkElement {
   return Object.assign(document.createElement('link'), { rel: 'preconnect', href: origin, crossOrigin: 'anonymous' });
 }
 
-/** A stylesheet for print is fetched without holding up the page; once there, it counts for the screen. */
+/** `media="print"` makes the fetch non-render-blocking; the stylesheet is switched on once it has loaded. */
 function stylesheetLink(url: string): HTMLLinkElement {
   const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href: url, media: 'print' });
   link.addEventListener('load', () => {

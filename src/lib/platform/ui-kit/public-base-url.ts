@@ -1,6 +1,6 @@
 let base: string | undefined;
 
-/** Sets where the service's public pages are, which links to them are built on. */
+/** Sets the base URL for links to the service's public pages. */
 export function setPublicBaseUrl(url: string): void {
   base = url.replace(/\/+$/, '');
 }

@@ -1,4 +1,4 @@
-// A switch for administrators that shows what lies behind an app. It counts in all windows of the host.
+// The administrators' debug mode. It is kept in `localStorage`, so it applies to all windows of the host.
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { useTranslations } from 'use-intl';
 import { IconGlyph } from '../icons/icon-glyph.tsx';
@@ -12,6 +12,7 @@ export function readDebugMode(): boolean {
   try {
     return localStorage.getItem(KEY) === '1';
   } catch {
+    // Unreadable storage counts as off.
     return false;
   }
 }
@@ -21,7 +22,7 @@ export function setDebugMode(isOn: boolean): void {
     if (isOn) localStorage.setItem(KEY, '1');
     else localStorage.removeItem(KEY);
   } catch {
-    // Without storage it stays off.
+    // Storage is unavailable: debug mode stays off.
   }
   window.dispatchEvent(new Event(CHANGE));
 }
@@ -35,7 +36,7 @@ function subscribe(onChange: () => void): () => void {
   };
 }
 
-/** The entry that switches it, for the menus of administrators. */
+/** The menu item that toggles debug mode. Empty for anyone but an administrator. */
 export function debugModeMenuItems(isAdmin: boolean, isOn: boolean): readonly ShellMenuItem[] {
   if (!isAdmin) return [];
   return [

@@ -1,28 +1,28 @@
-// Questions to the person that must be answered before anything else. The browser's own would stop the whole page.
+// Modal replacements for `window.confirm` and `window.prompt`, which would block the page's event loop.
 import { createContext, type ReactNode, useContext, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { cryptoRandomId } from '#base/ids.ts';
 
 export interface Dialogs {
-  /** Whether the person agrees. */
+  /** Resolves to true when the user confirms. */
   confirm(message: string, options?: ConfirmOptions): Promise<boolean>;
-  /** What the person writes, as it stands there; null when they cancel. */
+  /** Resolves to the entered text, untrimmed, or to null when the user cancels. */
   askForText(message: string, initialText?: string): Promise<string | null>;
 }
 
 export interface ConfirmOptions {
-  /** What the agreeing button says; "OK" when absent. */
+  /** Label of the confirm button. Defaults to "OK". */
   readonly action?: string | undefined;
-  /** The action can't be undone. */
+  /** Styles the confirm button as destructive. */
   readonly isDangerous?: boolean | undefined;
 }
 
 interface Question extends ConfirmOptions {
   readonly id: string;
   readonly message: string;
-  /** Absent where a yes or no is asked for. */
+  /** Absent for a confirmation, which has no text field. */
   readonly initialText?: string;
-  /** Takes the text, empty for a plain yes, or null. */
+  /** Called with the entered text (empty for a confirmation), or with null on cancel. */
   readonly answer: (text: string | null) => void;
 }
 
@@ -34,7 +34,7 @@ export function useDialogs(): Dialogs {
   return dialogs;
 }
 
-/** Lets everything inside it ask. Its dialogs wear the look of the place where it stands. */
+/** Provides `useDialogs`. The dialogs inherit the theme at this point of the tree: an app's or the shell's. */
 export function DialogHost({ children }: { readonly children: ReactNode }): ReactNode {
   const [questions, setQuestions] = useState<readonly Question[]>([]);
   const dialogs = useMemo<Dialogs>(() => {

@@ -23,7 +23,7 @@ export interface ShellButtonProps extends ComponentProps<'button'> {
   readonly iconOnly?: boolean;
 }
 
-/** The button of the host's own pages. */
+/** The button for the host's own screens; apps have their own themed one. */
 export function ShellButton(props: ShellButtonProps): ReactNode {
   const { variant = 'secondary', size = 'md', iconOnly = false, className, type = 'button', ...rest } = props;
   return (

@@ -11,14 +11,14 @@ export interface ShellMenuAction {
   readonly label: ReactNode;
   readonly icon?: ReactNode;
   readonly onSelect: () => void;
-  /** Present for one of several to choose from. */
+  /** When set, the item is a `menuitemradio`. */
   readonly checked?: boolean;
   readonly disabled?: boolean;
   readonly tone?: 'danger';
 }
 
 export interface ShellDropdownMenuProps {
-  /** Draws the control that opens the menu. */
+  /** Renders the control that opens the menu. */
   readonly trigger: (menu: { readonly open: boolean; readonly toggle: () => void }) => ReactNode;
   readonly items: readonly ShellMenuItem[];
   readonly align?: 'start' | 'end';
@@ -66,7 +66,7 @@ function Menu({ items, align, width, onClose }: MenuProps): ReactNode {
       )}
     >
       {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: an entry is its place
+        // biome-ignore lint/suspicious/noArrayIndexKey: items have no id and are never reordered
         <MenuEntry key={index} item={item} onClose={onClose} />
       ))}
     </div>
@@ -78,7 +78,7 @@ function MenuEntry({ item, onClose }: { readonly item: ShellMenuItem; readonly o
   if (item.kind === 'label')
     return <div className="truncate px-2.5 py-1 font-medium text-[11px] text-shell-muted">{item.label}</div>;
   const { label, icon, onSelect, checked, disabled, tone } = item;
-  const look = {
+  const buttonProps = {
     disabled,
     onClick() {
       onClose();
@@ -97,11 +97,11 @@ function MenuEntry({ item, onClose }: { readonly item: ShellMenuItem; readonly o
     </>
   );
   return checked === undefined ? (
-    <button type="button" role="menuitem" {...look}>
+    <button type="button" role="menuitem" {...buttonProps}>
       {content}
     </button>
   ) : (
-    <button type="button" role="menuitemradio" aria-checked={checked} {...look}>
+    <button type="button" role="menuitemradio" aria-checked={checked} {...buttonProps}>
       {content}
     </button>
   );
@@ -111,7 +111,7 @@ const menuItemsOf = (menu: HTMLElement | null): readonly HTMLElement[] => [
   ...(menu?.querySelectorAll<HTMLElement>('[role^=menuitem]:not(:disabled)') ?? []),
 ];
 
-/** The arrow keys go round the menu; the Tab key leaves it. */
+/** Arrow keys move the focus and wrap around; Tab closes the menu. */
 function moveFocus(event: KeyboardEvent<HTMLElement>, onClose: () => void): void {
   if (event.key === 'Tab') onClose();
   const items = menuItemsOf(event.currentTarget);

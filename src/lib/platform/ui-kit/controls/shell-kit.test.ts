@@ -22,7 +22,7 @@ const press = async (...keys: string[]) => {
 const seen = () => opened.page.evaluate(() => window.tested.seen);
 const focused = () => opened.page.evaluate(() => document.activeElement?.textContent);
 
-test('a menu is used by keyboard alone, and gives the focus back', async () => {
+test('a menu works by keyboard and returns the focus to its trigger', async () => {
   await button('Menu').focus();
   await press('Enter');
   expect(await focused()).toBe('First');
@@ -37,7 +37,7 @@ test('a menu is used by keyboard alone, and gives the focus back', async () => {
   expect(await focused()).toBe('Menu');
 });
 
-test('a press outside closes a menu; what is disabled does nothing', async () => {
+test('a click outside closes a menu; a disabled item does nothing', async () => {
   const menu = opened.page.getByRole('menu');
   await button('Menu').click();
   await opened.page.getByRole('menuitem', { name: 'Blocked' }).click({ force: true });
@@ -47,7 +47,7 @@ test('a press outside closes a menu; what is disabled does nothing', async () =>
   expect(await seen()).toEqual([]);
 });
 
-test('the debug switch is kept and shown', async () => {
+test('toggling debug mode updates localStorage and the menu item', async () => {
   await button('Menu').click();
   await opened.page.getByRole('menuitem', { name: 'Debug mode' }).click();
   await button('Menu').click();
@@ -56,19 +56,19 @@ test('the debug switch is kept and shown', async () => {
   await press('Escape');
 });
 
-test('a chosen option answers again', async () => {
+test('clicking the selected pill calls onChange again', async () => {
   await button('All').click();
   expect(await seen()).toEqual(['a']);
   expect(await button('All').getAttribute('aria-pressed')).toBe('true');
 });
 
-test('questions wait for an answer, and a cancelled one has none', async () => {
+test('confirm and askForText resolve with the answer, or with false and null on cancel', async () => {
   await button('Confirm').click();
   await button('OK').click();
   await button('Confirm').click();
   await press('Escape');
   await button('Ask').click();
-  // The text is selected, to be written over.
+  // The initial text is selected, so typing replaces it.
   await opened.page.keyboard.type('Bo');
   await press('Enter');
   await button('Ask').click();
@@ -77,13 +77,13 @@ test('questions wait for an answer, and a cancelled one has none', async () => {
   expect(await focused()).toBe('Ask');
 });
 
-test('a part that fails is replaced, and comes back on request', async () => {
+test('ErrorBoundary shows its fallback, and the children again after resetError', async () => {
   await button('Break').click();
   await button('Retry').click();
   await button('Break').waitFor();
   expect(await seen()).toEqual([['broken', true]]);
 });
 
-test('an app without a name still has a tile', async () => {
+test('AppIcon shows "?" for a blank name', async () => {
   expect(await opened.page.getByText('?', { exact: true }).count()).toBe(1);
 });

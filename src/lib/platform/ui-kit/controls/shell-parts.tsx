@@ -1,10 +1,10 @@
-// What the host's own pages are put together from.
+// Small layout pieces of the host's own screens.
 import type { ReactNode } from 'react';
 import { mergeClassNames } from '../merge-class-names.ts';
 
 export interface PillToggleGroupProps<Value extends string> {
   readonly value: Value;
-  /** Also hears a click on the option that is already chosen. */
+  /** Also called for a click on the selected option. */
   readonly onChange: (value: Value) => void;
   readonly options: readonly {
     readonly value: Value;
@@ -20,17 +20,17 @@ export function PillToggleGroup<Value extends string>(props: PillToggleGroupProp
   return (
     <div className={mergeClassNames('inline-flex gap-0.5 rounded-full border bg-shell-bg p-0.5', className)}>
       {options.map(option => {
-        const isChosen = option.value === value;
+        const isSelected = option.value === value;
         return (
           <button
             key={option.value}
             type="button"
             title={option.title}
-            aria-pressed={isChosen}
+            aria-pressed={isSelected}
             onClick={() => onChange(option.value)}
             className={mergeClassNames(
               'inline-flex items-center gap-1.5 rounded-full px-2.5 py-[3px] font-semibold text-[11.5px]',
-              isChosen ? 'bg-shell-fg text-shell-bg' : 'text-shell-muted hover:text-shell-fg',
+              isSelected ? 'bg-shell-fg text-shell-bg' : 'text-shell-muted hover:text-shell-fg',
             )}
           >
             {option.icon}
@@ -95,7 +95,7 @@ export function ShellBanner({ tone = 'danger', children, onDismiss, dismissLabel
 
 export interface ShellNavItemProps {
   readonly active?: boolean;
-  /** Without it the row is no button. */
+  /** Without it the row is a plain `div`. */
   readonly onClick?: () => void;
   readonly icon?: ReactNode;
   readonly children: ReactNode;
@@ -138,7 +138,7 @@ export function ShellNavItem(props: ShellNavItemProps): ReactNode {
   );
 }
 
-/** Fills the free area of a page that has nothing to show, or not yet. */
+/** Centred text that fills the free space, for empty and loading states. */
 export function EmptyText({ children }: { readonly children: ReactNode }): ReactNode {
   return <p className="grid flex-1 place-items-center p-6 text-center text-[13px] text-shell-muted">{children}</p>;
 }

@@ -6,7 +6,7 @@ interface Content {
   readonly className?: string;
 }
 
-/** The bar at the top of a screen. The person moves the window by it. */
+/** The bar at the top of a screen, and the window's drag region. */
 export const TitleBar = ({ children, className }: Content): ReactNode => (
   <header
     className={mergeClassNames(
@@ -18,7 +18,7 @@ export const TitleBar = ({ children, className }: Content): ReactNode => (
   </header>
 );
 
-/** Holds the controls of a title bar, which are there to be clicked. */
+/** Excludes its controls from the drag region, so that they receive clicks. */
 export const TitleBarGroup = ({ children, className }: Content): ReactNode => (
   <div className={mergeClassNames('flex items-center gap-1.5 [app-region:no-drag]', className)}>{children}</div>
 );

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import type { Toast, ToastVariant } from '#platform/runtime/state/store.ts';
 
 export interface ToastStackProps {
-  /** In order of arrival. */
+  /** Oldest first. */
   readonly toasts: readonly Toast[];
   readonly onDismiss: (id: string) => void;
 }
@@ -15,7 +15,7 @@ const COLORS: Readonly<Record<ToastVariant, string>> = {
   error: 'bg-destructive text-destructive-foreground',
 };
 
-/** Shows an app's short messages over its page. They leave one by one, the newest first, once nothing has changed for a while. */
+/** An app's toasts. The newest is dismissed whenever the list has been unchanged for `LIFETIME_MS`. */
 export function ToastStack({ toasts, onDismiss }: ToastStackProps): ReactNode {
   const dismissNewest = useEffectEvent(() => {
     const newest = toasts.at(-1);
@@ -27,7 +27,7 @@ export function ToastStack({ toasts, onDismiss }: ToastStackProps): ReactNode {
     return () => clearTimeout(timer);
   }, [toasts]);
 
-  // Always there: screen readers announce only what comes into a region that they know.
+  // Rendered even when empty: screen readers announce only changes to a live region that already exists.
   return (
     <div
       role="status"

@@ -14,6 +14,6 @@ test.each([
   [minutesAgo(24 * 60), 'yesterday'],
   [minutesAgo(7 * 24 * 60), 'Jun 8'],
   [minutesAgo(365 * 24 * 60), 'Jun 15, 2025'],
-])('%s reads "%s"', (iso, text) => {
+])('formats %s as "%s"', (iso, text) => {
   expect(formatRelativeDate(iso, 'en', now.getTime())).toBe(text);
 });

@@ -8,15 +8,15 @@ const BANDS = [
   { below: 7 * DAY, unit: 'day', length: DAY },
 ] as const;
 
-/** The age of a moment for lists: "5 minutes ago", "yesterday", and after a week its date. Empty for no moment. */
+/** "5 minutes ago", "yesterday", or the date once it is a week old. Empty for a missing or invalid timestamp. */
 export function formatRelativeDate(iso: string | null | undefined, locale: string, now = Date.now()): string {
-  const moment = new Date(iso ?? Number.NaN);
-  const age = now - moment.getTime();
+  const date = new Date(iso ?? Number.NaN);
+  const age = now - date.getTime();
   if (Number.isNaN(age)) return '';
   const relative = new Intl.RelativeTimeFormat(locale, { numeric: 'auto' });
   if (age < MINUTE) return relative.format(0, 'second');
   const band = BANDS.find(({ below }) => age < below);
   if (band) return relative.format(-Math.round(age / band.length), band.unit);
-  const isThisYear = moment.getFullYear() === new Date(now).getFullYear();
-  return moment.toLocaleDateString(locale, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) });
+  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
+  return date.toLocaleDateString(locale, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) });
 }

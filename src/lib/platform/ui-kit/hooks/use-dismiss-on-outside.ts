@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
-/** While `open`, calls `onClose` for a press outside the element that the result is attached to, and for Escape. */
+/** While `open`, calls `onClose` on Escape and on a `mousedown` outside the element that holds the returned ref. */
 export function useDismissOnOutside<Element extends HTMLElement>(
   open: boolean,
   onClose: () => void,

@@ -5,7 +5,7 @@ import { createImeSafeEnter } from './use-ime-safe-enter.ts';
 const press = (timeStamp: number, { key = 'Enter', shiftKey = false, isComposing = false, keyCode = 13 } = {}) =>
   ({ key, shiftKey, timeStamp, nativeEvent: { isComposing, keyCode } }) as KeyboardEvent;
 
-test('Enter sends a text, but never confirms a word and sends at once', () => {
+test('Enter submits, except with Shift and during or right after IME composition', () => {
   vi.useFakeTimers();
   const { compositionProps, isSubmitEnter } = createImeSafeEnter();
   expect(isSubmitEnter(press(0))).toBe(true);

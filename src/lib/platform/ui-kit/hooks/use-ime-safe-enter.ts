@@ -1,24 +1,24 @@
 import { type KeyboardEvent, useMemo } from 'react';
 
-/** Some input methods end a composition just before the key press that confirmed it. */
+/** Some IMEs fire `compositionend` just before the `keydown` of the Enter that confirmed the text. */
 const SETTLE_MS = 100;
-/** The key code that browsers report for every key while an input method composes. */
+/** The `keyCode` that browsers report for every key during IME composition. */
 const COMPOSING_KEY_CODE = 229;
 
 export interface ImeSafeEnter {
-  /** Go to the text box. */
+  /** Spread these on the input or textarea. */
   readonly compositionProps: {
     readonly onCompositionStart: () => void;
     readonly onCompositionEnd: (event: { readonly timeStamp: number }) => void;
   };
-  /** Whether this press of a key sends the text, rather than confirming a word that is still being composed. */
+  /** True for a plain Enter; false for Shift+Enter and for the Enter that confirms an IME candidate. */
   readonly isSubmitEnter: (event: KeyboardEvent) => boolean;
 }
 
-/** Lets Enter submit a text box without cutting off Chinese and Japanese input. */
+/** Lets Enter submit a text box without submitting half-composed Chinese or Japanese input. */
 export const useImeSafeEnter = (): ImeSafeEnter => useMemo(createImeSafeEnter, []);
 
-/** The rule by itself, for one text box. */
+/** The hook's logic without React. Holds the composition state of one text box. */
 export function createImeSafeEnter(): ImeSafeEnter {
   let isComposing = false;
   let endedAt = Number.NEGATIVE_INFINITY;
@@ -29,7 +29,7 @@ export function createImeSafeEnter(): ImeSafeEnter {
       },
       onCompositionEnd({ timeStamp }) {
         endedAt = timeStamp;
-        // The confirming key press may follow within the same turn of the event loop.
+        // The confirming `keydown` may follow in the same event loop turn.
         setTimeout(() => {
           isComposing = false;
         }, 0);

@@ -11,7 +11,7 @@ export interface AppIconProps {
   readonly textClassName?: string;
 }
 
-/** An app's tile: its picture, else its emoji, else the first letter of its name. Its name stands beside it. */
+/** An app's image, else its emoji, else its initial. Decorative: callers show the name next to it. */
 export function AppIcon(props: AppIconProps): ReactNode {
   const {
     name,

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { ownField } from '#base/records.ts';
 import type { IconName } from '#platform/dsl/components/props.ts';
 
-/** The strokes of each icon in a square of 24 by 24. */
+/** SVG path data of each icon, for a 24 × 24 viewBox. */
 export const ICON_PATHS: Readonly<Record<IconName, readonly string[]>> = {
   check: ['M5 12.5l4.5 4.5L19 7.5'],
   x: ['M6 6l12 12', 'M18 6L6 18'],
@@ -136,7 +136,7 @@ export interface IconGlyphProps {
   readonly className?: string | undefined;
 }
 
-/** An icon in the colour of the text around it, for decoration. Draws nothing for a name that has none. */
+/** A decorative icon in `currentColor`. Renders nothing for an unknown name. */
 export function IconGlyph({ name, size = 16, className = '' }: IconGlyphProps): ReactNode {
   const paths = name === undefined ? undefined : ownField(ICON_PATHS, name);
   if (!paths) return null;

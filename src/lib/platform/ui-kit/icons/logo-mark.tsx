@@ -2,11 +2,11 @@ import type { ReactNode } from 'react';
 
 export interface LogoMarkProps {
   readonly className?: string;
-  /** "current" draws the inner part in the colour of the text as well. */
+  /** Fill of the inner shape: the accent colour or `currentColor`. */
   readonly solid?: 'accent' | 'current';
 }
 
-/** The host's mark: a window with an app growing in it. */
+/** The host's logo: a leaf in a window. */
 export function LogoMark({ className, solid = 'accent' }: LogoMarkProps): ReactNode {
   return (
     <svg viewBox="0 0 64 64" className={className} aria-hidden="true">
