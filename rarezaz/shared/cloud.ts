@@ -37,6 +37,8 @@ export interface ListedCloudApp extends CloudApp {
   readonly installedVersionId: string | null;
 }
 
+export const MICRO_CREDITS_PER_CREDIT = 1_000_000;
+
 export const MODEL_TIERS = ['basic', 'advanced', 'pro'] as const;
 export type ModelTier = (typeof MODEL_TIERS)[number];
 

@@ -16,6 +16,9 @@ export const BUTTON_SIZES = {
   xs: { withText: 'h-6 gap-[5px] px-[11px] font-medium text-[11.5px]', iconOnly: 'size-6' },
 };
 
+/** For a `<button>` that looks like a link within a line of text. */
+export const TEXT_BUTTON_CLASSES = 'font-semibold text-shell-fg underline-offset-2 hover:underline disabled:opacity-50';
+
 export interface ShellButtonProps extends ComponentProps<'button'> {
   readonly variant?: keyof typeof BUTTON_VARIANTS;
   readonly size?: keyof typeof BUTTON_SIZES;

@@ -12,11 +12,13 @@ export interface PillToggleGroupProps<Value extends string> {
     readonly icon?: ReactNode;
     readonly title?: string;
   }[];
+  /** Narrows the buttons' padding. */
+  readonly dense?: boolean;
   readonly className?: string;
 }
 
 export function PillToggleGroup<Value extends string>(props: PillToggleGroupProps<Value>): ReactNode {
-  const { value, onChange, options, className } = props;
+  const { value, onChange, options, dense = false, className } = props;
   return (
     <div className={mergeClassNames('inline-flex gap-0.5 rounded-full border bg-shell-bg p-0.5', className)}>
       {options.map(option => {
@@ -29,7 +31,8 @@ export function PillToggleGroup<Value extends string>(props: PillToggleGroupProp
             aria-pressed={isSelected}
             onClick={() => onChange(option.value)}
             className={mergeClassNames(
-              'inline-flex items-center gap-1.5 rounded-full px-2.5 py-[3px] font-semibold text-[11.5px]',
+              'inline-flex items-center gap-1.5 whitespace-nowrap rounded-full py-[3px] font-semibold text-[11.5px]',
+              dense ? 'px-1.5' : 'px-2.5',
               isSelected ? 'bg-shell-fg text-shell-bg' : 'text-shell-muted hover:text-shell-fg',
             )}
           >
@@ -141,4 +144,38 @@ export function ShellNavItem(props: ShellNavItemProps): ReactNode {
 /** Centred text that fills the free space, for empty and loading states. */
 export function EmptyText({ children }: { readonly children: ReactNode }): ReactNode {
   return <p className="grid flex-1 place-items-center p-6 text-center text-[13px] text-shell-muted">{children}</p>;
+}
+
+interface Content {
+  readonly children: ReactNode;
+  readonly className?: string;
+}
+
+/** The caption above a list. */
+export function PanelCaption({ children, className }: Content): ReactNode {
+  return <div className={mergeClassNames('font-bold text-[11px] text-shell-muted', className)}>{children}</div>;
+}
+
+/** The status bar at the bottom of a screen. */
+export function FooterBar({ children, className }: Content): ReactNode {
+  return (
+    <footer
+      className={mergeClassNames(
+        'flex h-[26px] shrink-0 items-center gap-3 whitespace-nowrap border-t px-3 text-[11.5px] text-shell-muted',
+        className,
+      )}
+    >
+      {children}
+    </footer>
+  );
+}
+
+/** One row of a `<dl>`. */
+export function DetailRow({ label, children }: { readonly label: string; readonly children: ReactNode }): ReactNode {
+  return (
+    <div className="flex items-baseline gap-2 text-[12px]">
+      <dt className="w-[52px] shrink-0 text-shell-muted">{label}</dt>
+      <dd className="min-w-0 flex-1 truncate">{children}</dd>
+    </div>
+  );
 }

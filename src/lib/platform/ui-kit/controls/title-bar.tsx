@@ -26,3 +26,9 @@ export const TitleBarGroup = ({ children, className }: Content): ReactNode => (
 export const TitleSeparator = (): ReactNode => (
   <span aria-hidden="true" className="h-[18px] w-px shrink-0 bg-shell-border-strong/70" />
 );
+
+export const TitleBarCaption = ({ children, className }: Content): ReactNode => (
+  <span className={mergeClassNames('font-semibold text-[11.5px] text-shell-muted uppercase tracking-wider', className)}>
+    {children}
+  </span>
+);
