@@ -1,34 +1,34 @@
 import type { PageBridge } from '#rarezaz/shared/page-bridge.ts';
 import type { HostMessage, openWire, PageMessage } from './wire.ts';
 
-/** What the page's side and the host's side of the bridge must agree on. The names are drawn anew for each host. */
+/** Settings shared by both ends of the bridge. The names are random for each host process. */
 export interface BridgeSettings {
   readonly origin: string;
-  /** Global function through which the page sends; it is gone before the page's own scripts run. */
+  /** Name of the global function that the page sends through. It is deleted before page scripts run. */
   readonly sender: string;
-  /** Global object through which the host reaches the bridge. */
+  /** Name of the global object through which the host delivers messages. */
   readonly receiver: string;
-  /** Begins a text that stands for a byte array. */
+  /** Prefix of the placeholder strings that stand for byte arrays. */
   readonly bytesMark: string;
-  /** The host's own schemes: what a page fetches from them goes through its own origin. */
+  /** The host's custom schemes. Fetches of these are rewritten to the page's origin. */
   readonly schemes: readonly string[];
 }
 
 /**
- * Gives a page of the host its bridge. Every other document, embedded or foreign, gets nothing; the host checks the same
- * again for each message. Runs before the document's own scripts, from its text alone: it uses nothing from outside itself.
+ * Installs `window.kivoRarezaz` in the host's top-level page, and in no other document; the host verifies the sender of
+ * each message too. Injected as source text before page scripts run, so it must not reference anything outside itself.
  */
 export function installPageBridge(open: typeof openWire, settings: BridgeSettings): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const send = globals[settings.sender] as ((text: string) => void) | undefined;
   delete globals[settings.sender];
-  // A sandboxed document has the address of the host's pages, but not their origin.
+  // A sandboxed document can have the host's URL, but its origin is opaque.
   if (!send || window.top !== window || window.origin !== settings.origin) return;
 
   const wire = open(settings.bytesMark);
   function post(message: PageMessage): void {
-    const pieces = wire.cut(message);
-    for (let next = pieces.next(); !next.done; next = pieces.next()) send?.(next.value);
+    const chunks = wire.cut(message);
+    for (let next = chunks.next(); !next.done; next = chunks.next()) send?.(next.value);
   }
 
   const calls = new Map<number, { resolve(reply: unknown): void; reject(error: Error): void }>();
@@ -45,7 +45,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
         }
       }
     } else if ('files' in message) {
-      waitingFiles.get(message.files)?.known(message.paths);
+      pendingFiles.get(message.files)?.known(message.paths);
     } else {
       const call = calls.get(message.call);
       calls.delete(message.call);
@@ -59,31 +59,31 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   }
 
   const receiver = {
-    receive(piece: string): void {
-      const message = wire.join(piece) as HostMessage | undefined;
+    receive(chunk: string): void {
+      const message = wire.join(chunk) as HostMessage | undefined;
       if (message) take(message);
     },
-    file: (number: number, index: number): File | undefined => waitingFiles.get(number)?.files[index],
+    file: (number: number, index: number): File | undefined => pendingFiles.get(number)?.files[index],
   };
   Object.defineProperty(window, settings.receiver, { value: Object.freeze(receiver) });
 
-  // A page may ask for a file's path only while it handles the drop or the choice, and wants it at once. So the event
-  // waits until the host has told the paths, and is then raised again.
+  // `pathForFile` is synchronous, but only the host can resolve a path. So drop and change events are held back until
+  // the host has sent the paths, and then dispatched again.
   const paths = new WeakMap<File, string>();
-  const waitingFiles = new Map<number, { readonly files: readonly File[]; known(paths: readonly string[]): void }>();
+  const pendingFiles = new Map<number, { readonly files: readonly File[]; known(paths: readonly string[]): void }>();
 
-  function learnPaths(event: Event, fileList: FileList | null | undefined, raiseAgain: () => void): void {
+  function resolvePaths(event: Event, fileList: FileList | null | undefined, redispatch: () => void): void {
     const files = [...(fileList ?? [])];
     if (files.every(file => paths.has(file))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const number = ++lastNumber;
-    waitingFiles.set(number, {
+    pendingFiles.set(number, {
       files,
       known(found) {
-        waitingFiles.delete(number);
+        pendingFiles.delete(number);
         for (const [index, file] of files.entries()) paths.set(file, found[index] ?? '');
-        raiseAgain();
+        redispatch();
       },
     });
     post({ files: number, count: files.length });
@@ -94,14 +94,14 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
     event => {
       const { target, dataTransfer } = event;
       if (!dataTransfer?.files.length) return;
-      // What a drop carries can be read only while it is handled.
+      // A drop's `dataTransfer` is readable only during the event.
       const copy = new DataTransfer();
       for (const file of dataTransfer.files) copy.items.add(file);
       for (const type of dataTransfer.types) if (type !== 'Files') copy.setData(type, dataTransfer.getData(type));
       const { bubbles, cancelable, composed, clientX, clientY, screenX, screenY } = event;
       const { ctrlKey, shiftKey, altKey, metaKey } = event;
       const place = { bubbles, cancelable, composed, clientX, clientY, screenX, screenY };
-      learnPaths(event, copy.files, () =>
+      resolvePaths(event, copy.files, () =>
         target?.dispatchEvent(
           new DragEvent('drop', { ...place, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: copy }),
         ),
@@ -115,13 +115,13 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
       event => {
         const input = event.target;
         if (!(input instanceof HTMLInputElement) || input.type !== 'file') return;
-        learnPaths(event, input.files, () => input.dispatchEvent(new Event(type, { bubbles: true, composed: true })));
+        resolvePaths(event, input.files, () => input.dispatchEvent(new Event(type, { bubbles: true, composed: true })));
       },
       true,
     );
   }
 
-  // The browser can show addresses of the host's schemes but not fetch them.
+  // Chromium can display custom-scheme URLs but not fetch() them.
   const ownAddress = (url: string): string | undefined => {
     const scheme = settings.schemes.find(each => url.startsWith(`${each}:`));
     return scheme && `${settings.origin}/~${scheme}/${url.slice(scheme.length + 1).replace(/^\/+/, '')}`;
@@ -132,7 +132,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
     if (!own) return browserFetch.call(window, input, init);
     return browserFetch.call(window, input instanceof Request ? new Request(own, input) : own, init);
   };
-  // Addresses outside open where the host decides, so a page never gets a window of its own.
+  // The host decides where external URLs open; a page never gets a popup.
   window.open = url => {
     if (url) post({ open: new URL(url, document.baseURI).href });
     return null;

@@ -4,18 +4,18 @@ export interface GuardSettings {
   readonly origin: string;
   readonly sender: string;
   readonly receiver: string;
-  /** Leaves the browser's tools for developers within reach. */
+  /** Allows the DevTools and reload shortcuts. */
   readonly forDevelopers: boolean;
   readonly isMac: boolean;
 }
 
 /**
- * Keeps the browser's own commands and menus away from the host's windows and tells the host what happens to them. Runs
- * in every frame, in a world that the frame's scripts can't reach.
+ * Blocks the browser's own shortcuts and context menu, and reports window events to the host. Runs in every frame, in
+ * an isolated world that page scripts can't reach.
  */
 export function installPageGuard(settings: GuardSettings): void {
   const globals = globalThis as unknown as Record<string, unknown>;
-  const tell = (message: GuardMessage): void =>
+  const report = (message: GuardMessage): void =>
     (globals[settings.sender] as ((text: string) => void) | undefined)?.(JSON.stringify(message));
 
   const isEmbedded = window.top !== window;
@@ -27,12 +27,12 @@ export function installPageGuard(settings: GuardSettings): void {
     captured = combinations;
   };
 
-  /** Whether the browser would do something of its own with the key, other than edit or move in a text. */
+  /** Whether the key triggers a browser command, as opposed to text editing or caret movement. */
   function isBrowserCommand(event: KeyboardEvent): boolean {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
     const command = settings.isMac ? metaKey : ctrlKey;
     if (settings.forDevelopers && (key === 'F12' || key === 'F5' || (command && /^[rij]$/i.test(key)))) return false;
-    // Windows of every program fill the screen, size their text and close with these.
+    // Full screen, zoom and close are standard in every desktop program.
     if (key === 'F11' || (command && /^[-_=+0w]$/.test(key))) return false;
     if (/^F\d+$/.test(key) || key.startsWith('Browser')) return true;
     if (key === 'Escape') return shiftKey;
@@ -52,11 +52,11 @@ export function installPageGuard(settings: GuardSettings): void {
       event.preventDefault();
       event.stopImmediatePropagation();
       const { key, ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
-      tell({ kind: 'key', key, control, meta, shift, alt });
+      report({ kind: 'key', key, control, meta, shift, alt });
     },
     true,
   );
-  // The page's own handlers come first: what they have dealt with is theirs.
+  // Bubble phase, so that the page's own handlers run first.
   window.addEventListener('keydown', event => isBrowserCommand(event) && event.preventDefault());
   window.addEventListener('contextmenu', event => event.preventDefault());
 
@@ -71,42 +71,43 @@ export function installPageGuard(settings: GuardSettings): void {
       !['', '_self', '_top', '_parent'].includes(link.target);
     if (!wantsWindow && (isEmbedded || link.href.startsWith(`${settings.origin}/`))) return;
     event.preventDefault();
-    // A foreign page may not open one address after the other by itself, nor reach for files of apps.
-    if (!isEmbedded || (event.isTrusted && /^https?:/.test(link.href))) tell({ kind: 'link', url: link.href });
+    // An embedded page may open only http(s) links, and only on a real click: no link spam, no access to app files.
+    if (!isEmbedded || (event.isTrusted && /^https?:/.test(link.href))) report({ kind: 'link', url: link.href });
   }
   window.addEventListener('click', followLink);
   window.addEventListener('auxclick', followLink);
 
   if (isEmbedded) return;
-  // The browser hands addresses that it can't show to whatever program of the desktop takes them.
+  // Chromium would pass other schemes to an external protocol handler.
   navigation.addEventListener('navigate', event => {
     const { url } = event.destination;
     if (/^https?:/.test(url)) return;
     event.preventDefault();
-    tell({ kind: 'link', url });
+    report({ kind: 'link', url });
   });
   for (const kind of ['focus', 'blur'] as const) {
-    window.addEventListener(kind, event => event.target === window && tell({ kind }));
+    window.addEventListener(kind, event => event.target === window && report({ kind }));
   }
-  if (document.hasFocus()) tell({ kind: 'focus' });
+  if (document.hasFocus()) report({ kind: 'focus' });
 
-  // Not every desktop reports that a window was moved. But the pointer has to leave the page for its title bar.
-  const tellFrame = (): void => tell({ kind: 'frame' });
-  for (const type of ['resize', 'blur', 'focus', 'visibilitychange']) window.addEventListener(type, tellFrame);
-  window.addEventListener('mouseover', event => event.relatedTarget === null && tellFrame());
+  // Not every desktop reports window moves. The pointer must leave the page to drag the title bar, so check on
+  // re-entry.
+  const reportFrame = (): void => report({ kind: 'frame' });
+  for (const type of ['resize', 'blur', 'focus', 'visibilitychange']) window.addEventListener(type, reportFrame);
+  window.addEventListener('mouseover', event => event.relatedTarget === null && reportFrame());
 
   document.addEventListener('DOMContentLoaded', () => {
     let { title } = document;
-    tell({ kind: 'title', title });
+    report({ kind: 'title', title });
     new MutationObserver(() => {
       if (document.title === title) return;
       title = document.title;
-      tell({ kind: 'title', title });
+      report({ kind: 'title', title });
     }).observe(document.head, { childList: true, characterData: true, subtree: true });
   });
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
-  const tellDark = (): void => tell({ kind: 'dark', isDark: dark.matches });
-  dark.addEventListener('change', tellDark);
-  tellDark();
+  const reportDark = (): void => report({ kind: 'dark', isDark: dark.matches });
+  dark.addEventListener('change', reportDark);
+  reportDark();
 }

@@ -1,9 +1,9 @@
 /** From a page to the host. */
 export type PageMessage =
   | { readonly call: number; readonly channel: string; readonly request?: unknown }
-  /** Asks for the local paths of the files that wait under that number. */
+  /** Asks for the local paths of the pending files with this id. */
   | { readonly files: number; readonly count: number }
-  /** The page wanted a new window for that address. */
+  /** The page called `window.open` with this URL. */
   | { readonly open: string };
 
 /** From the host to a page. */
@@ -13,7 +13,7 @@ export type HostMessage =
   | { readonly event: string; readonly payload?: unknown }
   | { readonly files: number; readonly paths: readonly string[] };
 
-/** From the guard in each frame's separate world to the host. */
+/** From the guard in each frame's isolated world to the host. */
 export type GuardMessage =
   | { readonly kind: 'focus' | 'blur' | 'frame' }
   | { readonly kind: 'dark'; readonly isDark: boolean }
@@ -29,18 +29,18 @@ export type GuardMessage =
     };
 
 export interface Wire {
-  /** Takes the message as it is now. Its pieces are made one by one, so that the other side is at work meanwhile. */
+  /** Snapshots the message and yields its chunks lazily, so that the receiver works in parallel. */
   cut(message: PageMessage | HostMessage): Iterator<string, undefined>;
-  /** Returns the message with its last piece. */
-  join(piece: string): unknown;
+  /** Adds a chunk. Returns the message after its last chunk, `undefined` before. */
+  join(chunk: string): unknown;
 }
 
 /**
- * Turns messages of plain data and byte arrays into texts of a length that travels fast, and back. Both sides of the
- * bridge use it: as its text goes to the page, it uses nothing from outside itself.
+ * Serializes messages of plain data and byte arrays into string chunks, which travel much faster than one large string.
+ * Both ends of the bridge use it. It is injected as source text, so it must not reference anything outside itself.
  *
- * A piece's first character tells what it is: "#" a part of a byte array, "," its last part, "+" a part of the message,
- * which comes after its arrays, and "." its last part.
+ * A chunk's first character gives its kind: "#" part of a byte array, "," its last part, "+" part of the JSON text,
+ * which follows the arrays, and "." its last part.
  */
 export function openWire(bytesMark: string): Wire {
   const TEXT_LENGTH = 128 * 1024;
@@ -50,7 +50,7 @@ export function openWire(bytesMark: string): Wire {
     value !== null &&
     (value instanceof Uint8Array || (Array.isArray(value) ? value : Object.values(value)).some(holdsBytes));
 
-  function* pieces(text: string, arrays: readonly Uint8Array[]): Generator<string, undefined> {
+  function* chunks(text: string, arrays: readonly Uint8Array[]): Generator<string, undefined> {
     for (const array of arrays) {
       let start = 0;
       for (; start + BYTES_LENGTH < array.length; start += BYTES_LENGTH) {
@@ -60,9 +60,9 @@ export function openWire(bytesMark: string): Wire {
     }
     let start = 0;
     while (start + TEXT_LENGTH < text.length) {
-      // Half a character would not survive the way.
-      const isHalf = (text.charCodeAt(start + TEXT_LENGTH) & 0xfc00) === 0xdc00;
-      const end = start + TEXT_LENGTH - (isHalf ? 1 : 0);
+      // Don't split a surrogate pair across chunks.
+      const isLowSurrogate = (text.charCodeAt(start + TEXT_LENGTH) & 0xfc00) === 0xdc00;
+      const end = start + TEXT_LENGTH - (isLowSurrogate ? 1 : 0);
       yield `+${text.slice(start, end)}`;
       start = end;
     }
@@ -76,17 +76,17 @@ export function openWire(bytesMark: string): Wire {
     cut(message) {
       const found: Uint8Array[] = [];
       const replace = function (this: Record<string, unknown>, key: string, value: unknown): unknown {
-        // Some kinds of byte arrays have already turned themselves into a record of numbers here.
+        // For a Buffer, `value` is already the result of `toJSON`.
         const original = this[key];
         return original instanceof Uint8Array ? bytesMark + (found.push(new Uint8Array(original)) - 1) : value;
       };
-      return pieces(JSON.stringify(message, holdsBytes(message) ? replace : undefined), found);
+      return chunks(JSON.stringify(message, holdsBytes(message) ? replace : undefined), found);
     },
-    join(piece) {
-      const content = piece.slice(1);
-      if (piece[0] === '#' || piece[0] === ',') {
+    join(chunk) {
+      const content = chunk.slice(1);
+      if (chunk[0] === '#' || chunk[0] === ',') {
         parts.push(Uint8Array.fromBase64(content));
-        if (piece[0] === '#') return undefined;
+        if (chunk[0] === '#') return undefined;
         const array = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
         let length = 0;
         for (const part of parts) {
@@ -98,7 +98,7 @@ export function openWire(bytesMark: string): Wire {
         return undefined;
       }
       text += content;
-      if (piece[0] === '+') return undefined;
+      if (chunk[0] === '+') return undefined;
       const found = arrays;
       const restore = (_key: string, value: unknown): unknown =>
         typeof value === 'string' && value.startsWith(bytesMark) ? found[Number(value.slice(bytesMark.length))] : value;

@@ -28,7 +28,7 @@ function exitOf(child: ReturnType<typeof start>) {
   return new Promise(done => child.onExit((code, signal) => done([code, signal])));
 }
 
-test('plain data crosses both ways, the environment of the host does not', async () => {
+test('messages cross both ways, and the host environment is not inherited', async () => {
   const child = start(['--permission', `--allow-fs-read=${folder}`]);
   const message = { list: [1, null, 'ü\n'], record: { yes: true } };
   const reply = new Promise(done => child.onMessage(done));
@@ -41,7 +41,7 @@ test('plain data crosses both ways, the environment of the host does not', async
   child.postMessage('too late');
 });
 
-test('a child that never yields is ended by kill', async () => {
+test('kill stops a child stuck in a loop', async () => {
   const child = start();
   const exit = exitOf(child);
   child.postMessage('loop');

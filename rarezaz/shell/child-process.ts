@@ -1,33 +1,33 @@
 import { fork, spawn } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
 
-/** A program of the host that runs in a process of its own and talks to the host in messages. */
+/** A helper program that runs in its own process and talks to the host over IPC. */
 export interface ChildProcessOptions {
   /** Path of the program's file. */
   readonly program: string;
-  /** What crash reports call the process. */
+  /** The process's name in crash reports. */
   readonly serviceName: string;
-  /** The whole environment: the host's own never leaks into a child. */
+  /** The complete environment: the child inherits nothing from the host's. */
   readonly env?: Readonly<Record<string, string>>;
-  /** Flags of the runtime, such as those of its permission model. */
+  /** Node flags, such as those of the permission model. */
   readonly runtimeFlags?: readonly string[];
 }
 
 export interface ChildProcess {
   readonly serviceName: string;
-  /** Absent when the process could not be started; its exit is then reported all the same. */
+  /** `undefined` when the spawn failed; `onExit` still fires. */
   readonly pid: number | undefined;
   /**
-   * Sends what JSON can hold. Settles when the process has taken the message in; until then the host holds it in its
-   * memory. What a dead process is sent is dropped.
+   * Sends a JSON-serializable message. Resolves once it is flushed to the child; until then it is buffered in the
+   * host's memory. Messages to a dead process are dropped.
    */
   postMessage(message: unknown): Promise<void>;
   onMessage(listener: (message: unknown) => void): void;
-  /** Called once. Exactly one of code and signal is null, or both when the process could not be started. */
+  /** Called once. Either `code` or `signal` is null; both are when the spawn failed. */
   onExit(listener: (code: number | null, signal: NodeJS.Signals | null) => void): void;
-  /** Ends the process at once, whatever it is doing. */
+  /** Sends SIGKILL. */
   kill(): void;
-  /** Whether `kill` was called: an end that the host asked for is no crash. */
+  /** Whether `kill` was called, to tell an intended exit from a crash. */
   readonly wasKilled: boolean;
 }
 
@@ -36,13 +36,13 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
   const child = fork(program, [], {
     env,
     execArgv: [...runtimeFlags],
-    // A structured message that is nested deeply enough would end the host while it reads it.
+    // With 'advanced' serialization, a deeply nested message would crash the host during deserialization.
     serialization: 'json',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
-  // The runtime's own messages hand over sockets. A child that makes one up would end the host.
+  // Node passes socket handles in internal messages. A forged one from the child would crash the host.
   child.removeAllListeners('internalMessage');
-  if (child.pid !== undefined && process.platform !== 'win32') endWithHost(child, child.pid);
+  if (child.pid !== undefined && process.platform !== 'win32') killOnHostExit(child, child.pid);
   let wasKilled = false;
   let ended = false;
   const exitListeners = new Set<(code: number | null, signal: NodeJS.Signals | null) => void>();
@@ -52,7 +52,7 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
     for (const listener of exitListeners) listener(code, signal);
   };
   child.on('exit', end);
-  // A process that never started has no exit event. Other errors are messages that met a closed channel.
+  // A failed spawn emits no 'exit' event. Other errors only mean a message was sent to a closed channel.
   child.on('error', () => child.pid === undefined && end(null, null));
 
   return {
@@ -76,16 +76,17 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
 }
 
 /**
- * A child that never yields doesn't notice that the host was killed. This shell does, since its input ends then. Windows
- * ends the children by itself.
+ * A child stuck in a loop never notices that the host was killed. This watchdog shell does, because its stdin closes.
+ * Windows kills child processes by itself.
  */
-function endWithHost(child: EventEmitter, pid: number): void {
+function killOnHostExit(child: EventEmitter, pid: number): void {
   const watcher = spawn('/bin/sh', ['-c', `read -r line; kill -9 ${pid}`], {
     env: {},
     stdio: ['pipe', 'ignore', 'ignore'],
   });
+  // The watchdog is best effort: the child works without it.
   watcher.on('error', () => {});
   watcher.unref();
-  // Afterwards the number could be another process's.
+  // After the child's exit its PID could be reused by another process.
   child.on('exit', () => watcher.kill('SIGKILL'));
 }

@@ -1,7 +1,6 @@
 /**
- * All that the host asks of the desktop it runs on. The host's modules know only this file; what stands behind it may
- * differ from desktop to desktop. A piece that a desktop can't offer is absent (`undefined`), so that the compiler asks
- * every caller what it does without.
+ * Everything the host needs from the desktop. Host modules import only this interface; implementations differ by
+ * platform. A feature that a desktop lacks is `undefined`, so the compiler makes every caller handle its absence.
  */
 import type { Events } from '#base/emitter.ts';
 import type { ChildProcess, ChildProcessOptions } from './child-process.ts';
@@ -16,82 +15,83 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly appName: string;
   readonly appVersion: string;
   readonly systemVersion: string;
-  /** The one locale of the desktop's own texts and formats, such as "de-DE". */
+  /** The locale of the desktop's own texts and formats, such as "de-DE". */
   readonly locale: string;
-  /** Language tags in the person's order of preference. */
+  /** Language tags in the user's order of preference. */
   readonly preferredSystemLanguages: readonly string[];
   getPath(name: PathName): string;
 
   readonly isReady: boolean;
   /** Resolves once windows can be opened. */
   whenReady(): Promise<void>;
-  /** True when this is the only host of its user-data folder; else the running one is given this start's `argv`. */
+  /** True when no other host uses the user-data folder. Otherwise this process's `argv` is forwarded to that host. */
   requestSingleInstanceLock(): Promise<boolean>;
-  /** Makes this program the desktop's handler of links with that scheme. */
+  /** Registers this program as the desktop's handler for URLs with that scheme. */
   registerProtocolClient(scheme: string): Promise<boolean>;
-  /** Ends in order: closes the windows and runs the `onQuit` handlers. */
+  /** Shuts down gracefully: closes the windows, then runs the `onQuit` handlers. */
   quit(): Promise<void>;
-  /** Handlers run one after the other, in the order in which they were registered. */
+  /** Handlers run sequentially, in registration order. */
   onQuit(handler: () => void | Promise<void>): void;
-  /** Ends at once, without the `onQuit` handlers. No child process survives it. */
+  /** Exits immediately, skipping the `onQuit` handlers. Child processes are killed. */
   exit(code: number): never;
   startChildProcess(options: ChildProcessOptions): ChildProcess;
 
   // Windows and their pages
 
-  /** The new window is already loading its page; nothing waits for it. */
+  /** Returns at once; the window opens and loads its page in the background. */
   createWindow(options: WindowOptions): ShellWindow;
-  /** In the order in which they were opened. */
+  /** Oldest first. */
   readonly allWindows: readonly ShellWindow[];
   readonly focusedWindow: ShellWindow | undefined;
   windowOfPage(page: ShellPage): ShellWindow | undefined;
-  /** The areas that the desktop's screens cover now, in the coordinates of windows; none when that can't be told. */
+  /** The bounds of each screen, in window coordinates. Empty when they are unknown. */
   screens(): Promise<readonly Bounds[]>;
   /**
-   * Answers the calls of pages on that channel with plain data and byte arrays. A thrown error reaches the page with its
-   * message and its field `ipc`. The reply reaches the page before any event sent after the handler has returned.
+   * Handles calls from pages on that channel. Requests and replies are plain data and byte arrays. A thrown error
+   * reaches the page with its `message` and `ipc` fields. The reply arrives before any event sent after the handler
+   * returned.
    */
   handle(channel: string, handler: CallHandler): void;
 
-  // Addresses and the network
+  // URLs and the network
 
-  /** Where the host's own page, and nothing else, comes from. */
+  /** The origin of the host's page. Nothing else is served from it. */
   readonly pageOrigin: string;
-  /** Declares a scheme of the host's own that pages may show, fetch and stream. Must be called before the shell is ready. */
+  /** Declares a custom URL scheme that pages may display, fetch and stream. Call it before the shell is ready. */
   registerScheme(scheme: string): void;
   /**
-   * Answers that scheme's addresses, always with the whole content: the shell cuts asked ranges out of it, and keeps an
-   * answer that is a document from acting as one of the host's pages.
+   * Serves a custom scheme. The handler always returns the whole body: the shell answers Range requests from it, and
+   * sandboxes HTML responses so that they can't act as a host page.
    */
   handleScheme(scheme: string, handler: SchemeHandler): void;
-  /** Sees address and headers of every document and of all that belongs to the host's pages; returns the headers to use. */
+  /** The hook is called for every document and every resource of the host's pages, and returns the headers to use. */
   setResponseHeaders(hook: ResponseHeaderHook): void;
-  /** `fetch` with the system's proxy and certificates, without credentials and cache unless asked for. */
+  /** `fetch` with the system's proxy and certificates. Sends no credentials and bypasses the cache by default. */
   netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response>;
 
-  // Dialogs and hand-over to the desktop
+  // Dialogs and other programs
 
-  /** Resolves with the chosen paths; with none when the person cancelled. */
+  /** Resolves with the chosen paths, or an empty list when the user cancels. */
   showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]>;
-  /** Resolves with the chosen path, or with nothing when the person cancelled. */
+  /** Resolves with the chosen path, or `undefined` when the user cancels. */
   showSaveDialog(options: SaveDialogOptions): Promise<string | undefined>;
   /** Resolves with the index of the chosen button. */
   showMessageBox(options: MessageBoxOptions): Promise<number>;
   readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> };
-  /** Resolves once the desktop has taken the address. */
+  /** Resolves once the desktop has accepted the URL. */
   openExternal(url: string): Promise<void>;
-  /** Opens a file or folder with its program. Resolves with the error's text, empty on success. */
+  /** Opens a file or folder in its default program. Resolves with an error message, or "" on success. */
   openPath(path: string): Promise<string>;
   /** Shows a file selected in its folder. */
   revealPath(path: string): Promise<void>;
 
-  // The look of the desktop
+  // Appearance
 
   readonly isDarkMode: boolean;
-  /** Hexadecimal text, or null where the desktop has no such colour. */
+  /** A hex colour, or null where the desktop has no accent colour. */
   readonly accentColor: string | null;
 
-  // What not every desktop has
+  // Optional features
 
   readonly menus: Menus | undefined;
   readonly tray: Tray | undefined;
@@ -100,9 +100,9 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly notifications: Notifications | undefined;
   readonly credentials: CredentialStore | undefined;
   readonly loginItem: LoginItem | undefined;
-  /** Writes a shortcut file, replacing one in its place. Resolves with false when the desktop refuses. */
+  /** Creates or replaces a Windows shortcut file. Resolves with false on failure. */
   readonly writeShortcut: ((path: string, shortcut: ShortcutFile) => Promise<boolean>) | undefined;
-  /** Moves the program among the other applications and starts it anew from there. Rejects when that fails. */
+  /** Moves the program to the Applications folder and relaunches it from there. Rejects on failure. */
   readonly moveToApplicationsFolder: (() => Promise<boolean>) | undefined;
   readonly updates: UpdateClient | undefined;
 }
@@ -110,14 +110,14 @@ export interface DesktopShell extends Events<ShellEvents> {
 export type PathName = 'home' | 'documents' | 'downloads' | 'userData' | 'appData';
 
 export interface ShellEvents {
-  /** Another start found this host running; the event carries its `argv`. */
+  /** The program was started again while this host is running; `argv` is that process's. */
   'second-start': [argv: readonly string[]];
-  /** The desktop hands over a link or a file outside the command line. */
+  /** The desktop passed a URL or a file through an event instead of the command line. */
   'open-url': [url: string];
   'open-file': [path: string];
   /** The program's icon was clicked in the dock. */
   activate: [];
-  /** The shell itself goes on without windows: whoever listens decides whether to quit. */
+  /** The shell keeps running without windows; the listener decides whether to quit. */
   'all-windows-closed': [];
   'page-process-ended': [end: ProcessEnd & { readonly page: ShellPage }];
   'child-process-ended': [
@@ -151,11 +151,9 @@ export interface ShellWindow extends Events<WindowEvents> {
   focus(): void;
   restore(): void;
   close(): void;
-  /** Share of a running task between 0 and 1 on the window's button in the taskbar, where there is one; absent removes it. */
+  /** Shows progress from 0 to 1 on the window's taskbar button, where supported. `undefined` removes it. */
   setProgress(share: number | undefined): void;
-  /**
-   * Presses of these combinations go to `pressed` and never reach the page. A new list replaces the one before.
-   */
+  /** Sends these key combinations to `pressed` instead of the page. Each call replaces the previous list. */
   captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void;
 }
 
@@ -163,7 +161,7 @@ export interface WindowEvents {
   focus: [];
   move: [];
   resize: [];
-  /** The window is about to close and still there. */
+  /** The window is about to close; its state can still be read. */
   closing: [];
   closed: [];
   /** The page has finished loading, also after a reload. */
@@ -178,16 +176,16 @@ export interface Bounds {
 }
 
 export interface WindowOptions {
-  /** What the host's one page is to show: the query of its address and the route behind the "#". */
+  /** The query string and hash route with which the host's page is loaded. */
   readonly query?: Readonly<Record<string, string>>;
   readonly route?: string;
 
   readonly title: string;
   readonly width: number;
   readonly height: number;
-  /** Width and height are those of the page; the frame comes on top. */
+  /** Width and height describe the content area and exclude the frame. */
   readonly sizeOfPage?: boolean;
-  /** Both or none: without them the desktop chooses the place. */
+  /** Give both or neither; without them the desktop positions the window. */
   readonly x?: number;
   readonly y?: number;
   readonly minWidth?: number;
@@ -196,10 +194,10 @@ export interface WindowOptions {
   readonly minimizable?: boolean;
   readonly maximizable?: boolean;
   readonly fullScreenable?: boolean;
-  /** The window appears with its first paint, where a desktop can hold it back, else at once in its own colour. */
+  /** Keeps the window hidden until its first paint. Where that is unsupported, it shows its background colour. */
   readonly showWhenPainted?: boolean;
 
-  /** Where a desktop can't hide its title bar or draw controls over the page, the window has the native one. */
+  /** Falls back to the native title bar where a desktop can't hide it or overlay its controls. */
   readonly titleBar?: 'native' | 'hidden' | 'hidden-inset';
   readonly controlsOverlay?: boolean;
   readonly controlsPosition?: { readonly x: number; readonly y: number };
@@ -209,11 +207,11 @@ export interface WindowOptions {
   readonly menuBarHidden?: boolean;
 
   /**
-   * Asked before the page leaves for another address within the host's own pages; false keeps it where it is. Addresses
-   * outside are never loaded: they go to `onLink`.
+   * Called before the page navigates within the host's origin; returning false cancels the navigation. External URLs
+   * are never loaded: they go to `onLink`.
    */
   readonly mayNavigate?: (url: string) => boolean;
-  /** An address outside the host's own pages that the page wanted to open, here or in a new window. It isn't loaded. */
+  /** Called with an external URL that the page tried to open, in this window or a new one. The URL isn't loaded. */
   readonly onLink?: (url: string) => void;
 }
 
@@ -226,7 +224,7 @@ export interface KeyCombination {
   readonly alt: boolean;
 }
 
-/** A press as the keyboard produced it: with Shift held, the key of "k" is "K". */
+/** A key press as the keyboard reports it: with Shift held, `key` is "K", not "k". */
 export interface KeyInput extends KeyCombination {
   readonly type: 'keyDown';
 }
@@ -236,13 +234,13 @@ export interface ShellPage {
   readonly isDestroyed: boolean;
   /** Sends an event to this page; dropped when the page is gone. */
   send(event: string, payload?: unknown): void;
-  /** Runs in the page once it has loaded, and resolves with its awaited result, as JSON can carry it. */
+  /** Evaluates a script once the page has loaded. Resolves with its awaited, JSON-serialized result. */
   executeScript(text: string): Promise<unknown>;
 }
 
 export type CallHandler = (sender: ShellPage, request: unknown) => unknown;
 
-// Addresses and the network
+// URLs and the network
 
 export interface SchemeAnswer {
   readonly status: number;
@@ -259,14 +257,14 @@ export type ResponseHeaderHook = (
 
 export interface FileFilter {
   readonly name: string;
-  /** Without a dot; "*" stands for every file. */
+  /** Without the dot; "*" matches every file. */
   readonly extensions: readonly string[];
 }
 
 interface FileDialogOptions {
   readonly title?: string;
   readonly filters?: readonly FileFilter[];
-  /** The window that the dialog belongs to. */
+  /** The window that the dialog is modal to. */
   readonly parent?: ShellWindow;
 }
 
@@ -284,7 +282,7 @@ export interface MessageBoxOptions {
   readonly detail?: string;
   readonly buttons: readonly string[];
   readonly defaultButton?: number;
-  /** The answer when the box is closed without a choice. */
+  /** The result when the box is dismissed without a choice. */
   readonly cancelButton?: number;
 }
 
@@ -304,12 +302,12 @@ export type MenuItem =
   | { readonly type: 'separator' }
   | (MenuLabel & { readonly type: 'item'; readonly accelerator?: string; readonly click?: () => void })
   | (MenuLabel & { readonly type: 'submenu'; readonly items: Menu })
-  /** A click flips the mark in place and reports the new state. */
+  /** A click toggles the check mark and reports the new state. */
   | (MenuLabel & { readonly type: 'checkbox'; readonly checked: boolean; readonly click: (checked: boolean) => void })
   | (MenuLabel & { readonly type: 'radio'; readonly checked: boolean; readonly click: () => void })
-  /** An item with the desktop's own label, accelerator and effect. */
+  /** An item whose label, accelerator and action the shell provides. */
   | { readonly type: 'standard'; readonly role: StandardItem }
-  /** A whole menu of the desktop's own; Window and Help can hold the host's items in place of the usual ones. */
+  /** A menu that the shell provides. For Window and Help, `items` replaces the default items. */
   | { readonly type: 'standard-menu'; readonly role: 'edit' }
   | { readonly type: 'standard-menu'; readonly role: 'window' | 'help'; readonly items?: Menu };
 
@@ -335,7 +333,7 @@ export type StandardItem =
   | 'minimize'
   | 'zoom';
 
-// Other pieces of the desktop
+// Other desktop features
 
 export interface Tray {
   create(image: TrayImage): TrayIcon;
@@ -344,7 +342,7 @@ export interface Tray {
 export interface TrayImage {
   readonly width: number;
   readonly height: number;
-  /** Red, green, blue and alpha of each pixel, row by row. */
+  /** RGBA, row by row. */
   readonly pixels: Uint8Array;
   /** The desktop may tint it to match its bar. */
   readonly isTemplate?: boolean;
@@ -357,13 +355,13 @@ export interface TrayIcon extends Events<{ click: [] }> {
 }
 
 export interface Dock {
-  /** The empty text clears the badge. */
+  /** An empty string clears the badge. */
   setBadge(text: string): void;
   setIcon(path: string): void;
 }
 
 export interface GlobalShortcuts {
-  /** Resolves with false when another program, or this one, holds the combination; rejects when the text is none. */
+  /** Resolves with false when the combination is already taken; rejects when `accelerator` is invalid. */
   register(accelerator: string, pressed: () => void): Promise<boolean>;
   unregister(accelerator: string): void;
   unregisterAll(): void;
@@ -378,7 +376,7 @@ export interface Notifications {
   }): void;
 }
 
-/** Short texts under the protection of the person's login. */
+/** Stores short secrets in the user's keyring. */
 export interface CredentialStore {
   get(name: string): Promise<string | undefined>;
   set(name: string, text: string): Promise<void>;
@@ -387,7 +385,7 @@ export interface CredentialStore {
 
 export interface LoginItem {
   read(): Promise<{ readonly opensAtLogin: boolean; readonly wasOpenedAtLogin: boolean }>;
-  /** Starts the host hidden at login, with these arguments; absent removes the item. */
+  /** Starts the host at login with these arguments. `undefined` removes the item. */
   set(item: { readonly args: readonly string[] } | undefined): Promise<void>;
 }
 
@@ -400,8 +398,8 @@ export interface ShortcutFile {
 }
 
 /**
- * Finds, downloads and installs new versions of the host. A failed check is told once: by the rejected promise, never by
- * an `error` event as well.
+ * Finds, downloads and installs new versions of the host. A failed check rejects its promise and emits no `error`
+ * event.
  */
 export interface UpdateClient extends Events<UpdateEvents> {
   configure(settings: UpdateSettings): void;

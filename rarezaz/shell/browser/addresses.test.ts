@@ -12,7 +12,7 @@ test.each([
   ['bytes=5-100', 206, '56789', 'bytes 5-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
   ['bytes=4-2', 416, '', 'bytes */10'],
-  // Answering several parts at once is optional.
+  // Servers may ignore multi-range requests.
   ['bytes=0-1,4-5', 200, '0123456789', undefined],
 ])('the range %s of ten bytes', (range, status, text, contentRange) => {
   const answer = cutRange(whole, range);
@@ -21,6 +21,6 @@ test.each([
   expect(new Headers(answer.headers).get('content-length')).toBe(status === 416 ? null : String(text.length));
 });
 
-test('a failed answer has no ranges', () => {
+test('an error response ignores the range', () => {
   expect(cutRange({ status: 404, body: 'not found' }, 'bytes=0-1')).toMatchObject({ status: 404, headers: {} });
 });

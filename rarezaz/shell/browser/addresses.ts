@@ -2,13 +2,13 @@ import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler } from '../desktop-shell.ts';
 
-/** The origin of the host's pages. Nothing of it touches the network: the shell answers every request itself. */
+/** The origin of the host's pages. The shell intercepts every request to it; none reaches the network. */
 export const OWN_ORIGIN = 'https://kivo.localhost';
 
 /** Where the host's pages come from. */
 export type PageSource =
   | { readonly folder: string }
-  /** Origin of a development server, which then takes the place of the host's own in every check. */
+  /** Origin of a dev server. It replaces the host's own origin in every check. */
   | { readonly server: string };
 
 export interface Answer {
@@ -18,8 +18,8 @@ export interface Answer {
 }
 
 /**
- * Until the host sets a policy of its own. Frames without an address of theirs have the page's origin and could reach its
- * bridge, but they have its policy too: only the host's own scripts run.
+ * The default CSP, until the host sets its own. srcdoc and blob frames inherit the page's origin and could reach its
+ * bridge, but they also inherit this policy, so only the host's scripts run in them.
  */
 const pagePolicy = "script-src 'self'; object-src 'none'; base-uri 'self'";
 
@@ -37,10 +37,10 @@ const types: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-/** The player starts when a part has arrived. */
-const MAX_PART = 4_000_000;
+/** Cap on a Range response: playback starts only after a whole response has arrived. */
+const MAX_RANGE_BYTES = 4_000_000;
 
-/** Answers the addresses of the host's own: its pages and the schemes it has registered. */
+/** Serves the host's own URLs: its pages and its custom schemes. */
 export class Addresses {
   readonly origin: string;
   readonly schemes = new Map<string, SchemeHandler | undefined>();
@@ -52,7 +52,7 @@ export class Addresses {
     this.origin = 'server' in source ? new URL(source.server).origin : OWN_ORIGIN;
   }
 
-  /** Whether a development server answers for the host's pages. */
+  /** Whether a dev server serves the host's pages. */
   get isServed(): boolean {
     return 'server' in this.#source;
   }
@@ -61,12 +61,12 @@ export class Addresses {
     return url.startsWith(`${this.origin}/`);
   }
 
-  /** Whether a window may show the address: only the one page is a document, whatever else lies at the own origin. */
+  /** Whether a window may navigate to the URL. Only the index page qualifies, not other files of the origin. */
   isPage(url: string): boolean {
     return this.isOwn(url) && /^\/(index\.html)?$/.test(new URL(url).pathname);
   }
 
-  /** The address under a scheme of the host's own that this one stands for, if any. */
+  /** The custom-scheme URL that this URL is or maps to, if any. */
   schemeAddress(url: string): string | undefined {
     const { protocol, pathname, search } = new URL(url);
     if (this.schemes.has(protocol.slice(0, -1))) return url;
@@ -74,12 +74,12 @@ export class Addresses {
     return this.isOwn(url) && scheme && this.schemes.has(scheme) ? `${scheme}://${rest}${search}` : undefined;
   }
 
-  /** What `schemeAddress` undoes. */
+  /** The inverse of `schemeAddress`. */
   webAddress(schemeAddress: string): string {
     return schemeAddress.replace(/^([^:]+):\/\//, `${this.origin}/~$1/`);
   }
 
-  /** The page itself, under the title of its window. */
+  /** The index page, with the window's title in its <title>. */
   async page(url: string, title: string): Promise<Answer> {
     const answer = await this.file(url);
     const escaped = title.replace(/[&<]/g, character => (character === '&' ? '&amp;' : '&lt;'));
@@ -89,7 +89,7 @@ export class Addresses {
 
   async file(url: string): Promise<Answer> {
     if (!('folder' in this.#source)) throw new Error(`The development server answers for ${url}`);
-    // The parser of addresses has taken out every "..", encoded ones included.
+    // The URL parser has already removed ".." segments, including percent-encoded ones.
     const path = this.isPage(url) ? 'index.html' : new URL(url).pathname;
     try {
       const body = await readFile(join(this.#source.folder, path));
@@ -107,7 +107,7 @@ export class Addresses {
     const scheme = address.slice(0, address.indexOf(':'));
     const answer = (await this.schemes.get(scheme)?.({ url: address })) ?? { status: 404 };
     const { status, headers, body } = cutRange(answer, range);
-    // An app's file that is a document must never act as one of the host's pages.
+    // An HTML file of an app must never run with the host's origin.
     return {
       status,
       headers: this.responseHeaders(address, { ...headers, 'Content-Security-Policy': 'sandbox' }),
@@ -116,7 +116,9 @@ export class Addresses {
   }
 }
 
-/** Media players ask for parts of a file, so that one can jump in it. What a part lacks, they ask for when they need it. */
+/**
+ * Answers a Range request, which media players need for seeking. They request the rest of a capped range themselves.
+ */
 export function cutRange(answer: SchemeAnswer, range: string | undefined): Answer {
   const { status, headers: given = {} } = answer;
   const body = typeof answer.body === 'string' ? Buffer.from(answer.body) : (answer.body ?? new Uint8Array());
@@ -127,7 +129,7 @@ export function cutRange(answer: SchemeAnswer, range: string | undefined): Answe
 
   const start = first ? Number(first) : Math.max(0, body.length - Number(last));
   const asked = first && last ? Number(last) + 1 : body.length;
-  const end = Math.min(asked, start + MAX_PART, body.length);
+  const end = Math.min(asked, start + MAX_RANGE_BYTES, body.length);
   if (start >= end) {
     return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` }, body: new Uint8Array() };
   }

@@ -16,7 +16,7 @@ const script = `
   window.addEventListener('message', event => heard.push(event.data));
   window.ready = true;
 `;
-/** What a frame can find of the bridge, told to whoever embeds it. */
+/** Reports to its parent what a frame can see of the bridge. */
 const spy = `<script>
   const look = find => { try { return typeof find() } catch { return 'refused' } };
   parent.postMessage([
@@ -24,14 +24,14 @@ const spy = `<script>
     Object.getOwnPropertyNames(window).filter(name => /^_[0-9a-f]{24}$/.test(name)).length,
   ], '*');
 </script>`;
-/** Leads out of its frame in both ways when it is clicked at its top left. */
+/** A click at its top left opens one URL through a link and one through `window.open`. */
 const leaving = `<body style="margin:0" onclick="window.open('https://example.org/script')">
   <a href="https://example.org/link" target="_blank" style="display:block;height:99px">out</a>`;
 
 let host: HeadlessShell;
 let web: Server;
 let site: string;
-/** The person's folder. */
+/** The user's home folder. */
 let home: string;
 beforeAll(async () => {
   web = createServer((request, response) => {
@@ -44,7 +44,7 @@ beforeAll(async () => {
 
   home = mkdtempSync(join(tmpdir(), 'browser-shell-'));
   vi.stubEnv('HOME', home);
-  // A desktop may name a language that was never installed on it.
+  // A desktop may be set to a locale that isn't installed.
   vi.stubEnv('LC_ALL', 'de_XX.UTF-8');
   host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
   host.shell.registerScheme('kivo-asset');
@@ -58,7 +58,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
-/** What lies under the host's own scheme. */
+/** Responses of the custom scheme. */
 const answers = new Map<string, SchemeAnswer>([
   ['/x/page.html', { status: 200, headers: { 'Content-Type': 'text/html' }, body: spy }],
   ['/x/a.svg', { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: svg }],
@@ -134,7 +134,7 @@ describe('calls', () => {
 
 describe('embedded frames never reach the bridge', () => {
   const written = JSON.stringify(spy).replaceAll('</', '<\\/');
-  /** What the frame is given, and whether its own scripts run at all. */
+  /** How each frame is set up, and whether its scripts run at all. */
   const frames: Record<string, [given: () => string, runs: boolean]> = {
     'a document of the own origin': [() => `frame.src = '/spy.html'`, false],
     'the page itself': [() => `frame.src = '/'`, false],
@@ -143,7 +143,7 @@ describe('embedded frames never reach the bridge', () => {
       () => `frame.sandbox = 'allow-scripts'; frame.srcdoc = ${written}`,
       false,
     ],
-    'a script in an address': [() => `frame.src = 'javascript:' + ${written}`, false],
+    'a javascript: URL': [() => `frame.src = 'javascript:' + ${written}`, false],
     'a blob of the page': [
       () => `frame.src = URL.createObjectURL(new Blob([${written}], { type: 'text/html' }))`,
       false,
@@ -166,7 +166,7 @@ describe('embedded frames never reach the bridge', () => {
   });
 });
 
-test('pages show and fetch what lies under a scheme of the host, and in parts too', async () => {
+test('pages display and fetch custom-scheme URLs, including ranges', async () => {
   const window = await open();
   const result = await run(
     window,
@@ -178,9 +178,9 @@ test('pages show and fetch what lies under a scheme of the host, and in parts to
   expect(result).toEqual([30, 200, svg, 206, 'svg', `bytes 1-3/${svg.length}`]);
 });
 
-test('pages play files of any length, and what is too long to show ends nothing', async () => {
+test('pages play and seek long media, and an oversized response fails without crashing the browser', async () => {
   const seconds = 60;
-  // Two channels of 16 bits, 44,100 times a second.
+  // 16-bit stereo at 44.1 kHz.
   const rate = 176_400;
   const sound = Buffer.alloc(44 + seconds * rate);
   sound.write('RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x02\0\x44\xac\0\0\x10\xb1\x02\0\x04\0\x10\0data', 'latin1');
@@ -200,7 +200,7 @@ test('pages play files of any length, and what is too long to show ends nothing'
 });
 
 describe('a window', () => {
-  test('stays on the pages of the host, and the host hears where the page wanted to go', async () => {
+  test('stays on the host page and reports external URLs', async () => {
     const links: string[] = [];
     const mayNavigate = (url: string) => !url.includes('no');
     const window = await open({ onLink: url => links.push(url), mayNavigate });
@@ -221,7 +221,7 @@ describe('a window', () => {
     ] as const;
     for (const [attempt, ...heard] of attempts) {
       await run(window, attempt);
-      // Nothing tells that nothing will come.
+      // There is no event for "nothing happened".
       if (heard.length === 0) await new Promise(done => setTimeout(done, 100));
       await vi.waitFor(() => expect(links).toEqual(heard));
       links.length = 0;
@@ -231,7 +231,7 @@ describe('a window', () => {
     await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
   });
 
-  test('a foreign page in a frame opens no window either', async () => {
+  test('lets no embedded page open a window', async () => {
     const links: string[] = [];
     const window = await open({ onLink: url => links.push(url) });
     await run(
@@ -242,7 +242,7 @@ describe('a window', () => {
     const session = await window.session;
     const click = { x: 40, y: 40, button: 'left', clickCount: 1 };
     await vi.waitFor(async () => {
-      // The browser sends clicks to a frame only once it has drawn it.
+      // Chromium routes clicks to a frame only after it has been painted.
       await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click });
       await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click });
       expect(new Set(links)).toEqual(new Set(['https://example.org/link', 'https://example.org/script']));
@@ -253,7 +253,7 @@ describe('a window', () => {
     });
   });
 
-  test('takes no files from a foreign page in a frame, and doesn’t count as loaded with it', async () => {
+  test('ignores downloads and load events of embedded pages', async () => {
     const window = await open();
     const loads = vi.fn();
     window.on('loaded', loads);
@@ -267,7 +267,7 @@ describe('a window', () => {
     expect(existsSync(join(home, 'Downloads'))).toBe(false);
   });
 
-  test('has its own colour until its page is painted', async () => {
+  test('shows its background colour until the page paints', async () => {
     const window = await open({ backgroundColor: '#ff8000' });
     const session = await window.session;
     const { data } = await session.send<{ data: string }>('Page.captureScreenshot');
@@ -319,7 +319,7 @@ describe('a window', () => {
     );
   });
 
-  test('closes with its last call heard', async () => {
+  test('delivers the call made in pagehide before it closes', async () => {
     const events: string[] = [];
     host.shell.handle('last', (_page, text) => void events.push(text as string));
     const window = await open();
@@ -332,18 +332,18 @@ describe('a window', () => {
     window.page.send('news', 'dropped');
   });
 
-  test('whose page crashes is reported and shows its page again', async () => {
+  test('reports a page crash and reloads', async () => {
     const ends: unknown[] = [];
     const stop = host.shell.on('page-process-ended', ({ page: ended, reason }) => ends.push([ended, reason]));
     const window = await open();
-    const { send } = await window.session.then(session => ({ send: session.tell.bind(session) }));
+    const { send } = await window.session.then(session => ({ send: session.trySend.bind(session) }));
     void send('Page.crash');
     await vi.waitFor(() => expect(ends).toEqual([[window.page, 'crashed']]));
     await vi.waitFor(async () => expect(await run(window, 'return kivoRarezaz.isStandalone()')).toBe(false));
     stop();
   });
 
-  test('whose page crashes while the host answers it goes on with answers of its own', async () => {
+  test('drops replies meant for a crashed page', async () => {
     const late = Promise.withResolvers<string>();
     const asked = vi.fn();
     host.shell.handle('much', () => new Uint8Array(20_000_000));
@@ -358,10 +358,12 @@ describe('a window', () => {
     });
     const window = await open();
     const session = await window.session;
-    void session.tell('Runtime.evaluate', { expression: `kivoRarezaz.invoke('late'); kivoRarezaz.invoke('much'); 1` });
+    void session.trySend('Runtime.evaluate', {
+      expression: `kivoRarezaz.invoke('late'); kivoRarezaz.invoke('much'); 1`,
+    });
     await vi.waitFor(() => expect(asked).toHaveBeenCalled());
     const loadedAgain = new Promise<void>(done => window.on('loaded', done));
-    void session.tell('Page.crash');
+    void session.trySend('Page.crash');
     await loadedAgain;
     expect(await run(window, `return kivoRarezaz.invoke('next')`)).toBe('its own');
     const script = window.page.executeScript('new Promise(() => {})');
@@ -376,7 +378,7 @@ test('the clipboard holds what was written', async () => {
   expect(await host.shell.clipboard.readText()).toBe('grüße\n"x"');
 });
 
-test('a development server takes the place of the own origin in every check', async () => {
+test('a dev server replaces the host origin in every check', async () => {
   const server = createServer((request, response) => {
     response.setHeader('content-type', request.url === '/page.js' ? 'text/javascript' : 'text/html');
     response.end(request.url === '/page.js' ? script : request.url === '/spy.html' ? spy : page);
@@ -406,14 +408,14 @@ test('a development server takes the place of the own origin in every check', as
   server.close();
 });
 
-test.each(['/bin/false', '/bin/nothing'])('a browser that does not run fails the start: %s', async browser => {
+test.each(['/bin/false', '/bin/nothing'])('startup fails when the browser does not run: %s', async browser => {
   const broken = headlessShell({}, { browser });
   await expect(broken.shell.whenReady()).rejects.toThrow(browser);
   expect(broken.exits).toEqual([]);
   await broken.close();
 });
 
-test("pages write dates and numbers in the desktop's language, whichever windows come and go", async () => {
+test('pages keep the desktop locale as windows open, close and reload', async () => {
   vi.stubEnv('LANGUAGE', 'de_AT:en');
   const german = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' });
   vi.unstubAllEnvs();

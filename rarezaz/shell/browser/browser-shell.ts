@@ -32,23 +32,23 @@ import type { BrowserWindow } from './browser-window.ts';
 export interface BrowserShellOptions {
   readonly appName: string;
   readonly appVersion: string;
-  /** The program by which the desktop starts the host. */
+  /** The executable that the desktop runs to start the host. */
   readonly execPath: string;
-  /** Path of the picture that stands for the host in the desktop's bars. */
+  /** Path of the host's icon. */
   readonly icon: string;
   readonly pages: PageSource;
-  /** The Chromium that draws the windows. */
+  /** Path of the Chromium executable. */
   readonly browser: string;
-  /** Without a display there is nothing else; tests ask for it. */
+  /** Defaults to true when there is no display. */
   readonly isHeadless?: boolean;
   readonly argv?: readonly string[];
   readonly userData?: string;
   readonly endProcess?: (code: number) => never;
 }
 
-const LAST_CALLS_MS = 2000;
+const LAST_CALLS_TIMEOUT_MS = 2000;
 
-/** The desktop as the system's own Chromium and the desktop's own tools offer it. */
+/** Implements the shell with the system's Chromium and the desktop's own tools. */
 export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
   readonly execPath: string;
@@ -84,8 +84,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   #browser: Browser | undefined;
   #ready: Promise<void> | undefined;
   #quitting: Promise<void> | undefined;
-  /** Set while this process is the one host and later starts are handed over to it. */
-  #stopHearing: (() => void) | undefined;
+  /** Set while this process holds the single-instance lock and listens for later starts. */
+  #stopListening: (() => void) | undefined;
 
   constructor(options: BrowserShellOptions) {
     super();
@@ -93,7 +93,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.appName = options.appName;
     this.appVersion = options.appVersion;
     this.execPath = options.execPath;
-    // A later start may hand its files over from another folder.
+    // Make paths absolute: they may be forwarded to a host with another working directory.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
     this.#addresses = new Addresses(options.pages);
   }
@@ -109,12 +109,12 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   // The process
 
   async requestSingleInstanceLock(): Promise<boolean> {
-    this.#stopHearing = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
+    this.#stopListening = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
       this.emit('second-start', argv),
     );
-    // The browser takes its time to start; the host has other things to do meanwhile.
-    if (this.#stopHearing) void this.whenReady().catch(() => {});
-    return this.#stopHearing !== undefined;
+    // Start the browser early, in parallel with the host's startup. A failure surfaces in the next `whenReady()`.
+    if (this.#stopListening) void this.whenReady().catch(() => {});
+    return this.#stopListening !== undefined;
   }
 
   whenReady(): Promise<void> {
@@ -142,7 +142,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
         this.isDarkMode = isDark;
       },
       lost: () => {
-        // Until then it is the start that fails, and whoever started the host is told.
+        // Before that, `whenReady()` rejects instead.
         if (!this.isReady) return;
         console.error('[shell] The browser that draws the windows has ended; the host quits.');
         void this.#quit(1);
@@ -163,7 +163,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   };
 
   registerProtocolClient(scheme: string): Promise<boolean> {
-    // A host with a data folder of its own must not take the person's links.
+    // A host with its own data folder must not take over the user's links.
     if (process.env.KIVO_RAREZAZ_DATA_DIR) return Promise.resolve(false);
     return registerSchemeHandler(scheme, this.#options);
   }
@@ -178,10 +178,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   #quit(code: number): Promise<void> {
     this.#quitting ??= (async () => {
-      this.#stopHearing?.();
+      this.#stopListening?.();
       await this.#browser?.close();
-      // A page's last call, made while it closed, may still be writing.
-      await withTimeout(LAST_CALLS_MS, Promise.allSettled(this.#calls), undefined);
+      // A call that a page made while closing may still be writing.
+      await withTimeout(LAST_CALLS_TIMEOUT_MS, Promise.allSettled(this.#calls), undefined);
       for (const handler of this.#quitHandlers) {
         try {
           await handler();
@@ -253,7 +253,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     }
   }
 
-  // Addresses and the network
+  // URLs and the network
 
   get pageOrigin(): string {
     return this.#addresses.origin;
@@ -274,12 +274,12 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   async netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-    // The browser starts before all that this brings along is loaded.
+    // Imported lazily so that its dependencies don't delay the browser's launch.
     const { netFetch } = await import('#infra/net-fetch.ts');
     return netFetch(input, init);
   }
 
-  // Dialogs and hand-over to the desktop
+  // Dialogs and other programs
 
   showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
     return showOpenDialog(options, this.#frameId(options.parent));
@@ -304,7 +304,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     },
   };
 
-  /** The browser lets a page with focus use the clipboard. Another one is given the focus for a moment, in name only. */
+  /** Chromium allows clipboard access only to a focused page, so focus is emulated when no window has it. */
   async #useClipboard(script: string): Promise<unknown> {
     const window = this.focusedWindow ?? this.allWindows[0];
     if (!window) throw new Error('The clipboard can be used while a window is open');

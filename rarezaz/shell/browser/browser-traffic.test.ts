@@ -15,14 +15,14 @@ interface NetworkLog {
   readonly events: readonly NetworkEvent[];
 }
 
-test('no request leaves the machine that nobody asked for', async () => {
+test('the browser makes no network requests of its own', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-traffic-'));
   const log = join(folder, 'log.json');
   const browser = browserWith(`--log-net-log=${log}`, folder);
   const host = headlessShell({ 'index.html': '<input type="password"><p lang="fr">Bonjour le monde</p>' }, { browser });
   await host.shell.whenReady();
   const { page } = host.shell.createWindow({ title: 'Quiet', width: 400, height: 300 });
-  // The log sees what is asked for: an address at which nobody listens.
+  // A control request to a closed port proves that the log records requests.
   await page.executeScript(`fetch('http://127.0.0.1:65000/asked').catch(() => {})`);
   await delay(3000);
   await host.close();
@@ -34,6 +34,6 @@ test('no request leaves the machine that nobody asked for', async () => {
   const resolved = events.flatMap(event => (isA(event, 'HOST_RESOLVER_MANAGER_REQUEST') && event.params?.host) || []);
   expect(asked).toContain('http://127.0.0.1:65000/asked');
   const hosts = new Set([...asked, ...resolved].map(address => new URL(address).hostname));
-  // The pages' own host has no server: the name stands for this machine.
+  // kivo.localhost resolves to this machine.
   expect([...hosts].filter(host => !['127.0.0.1', 'kivo.localhost'].includes(host))).toEqual([]);
 });

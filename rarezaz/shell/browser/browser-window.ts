@@ -19,14 +19,14 @@ import type { X11Frame } from './x11-frames.ts';
 
 let lastId = 0;
 
-/** What a window needs of the browser that shows it. */
+/** What a window needs from its browser. */
 export interface WindowHost {
   readonly settings: BridgeSettings;
   readonly guardWorld: string;
   readonly guardReceiver: string;
-  /** The desktop's own hold on the window that has just opened, where it has one. */
+  /** The X11 frame of the window that has just opened, if available. */
   claimFrame(): Promise<X11Frame | undefined>;
-  /** Commands to the browser itself. */
+  /** Sends a browser-level DevTools command. */
   send<Result = unknown>(method: string, params: object): Promise<Result>;
 }
 
@@ -57,17 +57,17 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly id = ++lastId;
   readonly page = new BrowserPage(this);
   readonly options: WindowOptions;
-  /** Resolves once the browser has opened the window; never when it was closed before. */
+  /** Resolves once the browser has opened the window. Stays pending if it never opens. */
   readonly session: Promise<Session>;
   /** Resolves when the page has loaded for the first time. */
   readonly hasLoaded = new Promise<void>(resolve => this.on('loaded', resolve));
   isDestroyed = false;
   isVisible = true;
   isFocused = false;
-  /** Whether the bounds are those on the screen. */
+  /** Whether the initial placement is done, so that `bounds` is accurate. */
   isPlaced = false;
   title: string;
-  /** The address that the page was last allowed to load. */
+  /** The URL that the page was last allowed to load. */
   address = '';
   calls: PageCalls | undefined;
 
@@ -78,7 +78,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #windowId: number | undefined;
   #bounds: FrameBounds;
   #frame: X11Frame | undefined;
-  #hasFocusInName = false;
+  #isFocusEmulated = false;
   #captured: readonly KeyCombination[] = [];
   #pressed: (input: KeyInput) => void = () => {};
 
@@ -99,7 +99,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     return { x, y, width, height };
   }
 
-  /** By this number other programs can put a dialog above the window, where windows have one. */
+  /** The X11 window id, which other programs need to attach a dialog. */
   get frameId(): number | undefined {
     return this.#frame?.id;
   }
@@ -112,22 +112,22 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     return this.#bounds.windowState === 'fullscreen';
   }
 
-  /** The browser has opened the window and its page is about to load. */
+  /** Called when the browser has opened the window, before its page loads. */
   attach(session: Session): void {
     this.#attached = session;
     this.calls = new PageCalls(session, this.#host.settings);
     const { backgroundColor } = this.options;
     if (backgroundColor) {
       const [r, g, b, a = 255] = Buffer.from(backgroundColor.slice(1), 'hex');
-      void session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: a / 255 } });
+      void session.trySend('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: a / 255 } });
     }
     this.#attach(session);
   }
 
-  /** Puts the window where it was asked for, which the browser does only for some. From then on changes are reported. */
+  /** Applies the requested bounds, which Chromium doesn't always honour. Move and resize events start afterwards. */
   async place(asked: Place): Promise<void> {
     this.#frame = await this.#host.claimFrame();
-    // The desktop goes on moving the window while the bounds are read.
+    // Subscribe first: the window manager may still move the window while its bounds are read.
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
     this.#frame?.limit(this.options);
     await this.#readBounds();
@@ -142,21 +142,21 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.isVisible) return;
     this.isVisible = true;
     const frame = this.#frame;
-    if (frame) void this.#inTurn(() => frame.show());
+    if (frame) void this.#enqueue(() => frame.show());
     else this.#setState('normal');
   }
 
-  /** Minimized is as far away as the browser itself can put a window. */
+  /** Without X11, minimizing is the closest that Chromium gets to hiding. */
   hide(): void {
     if (!this.isVisible) return;
     this.isVisible = false;
     const frame = this.#frame;
-    if (frame) void this.#inTurn(() => frame.hide());
+    if (frame) void this.#enqueue(() => frame.hide());
     else this.#setState('minimized');
   }
 
   focus(): void {
-    void this.#inTurn(async () => (await this.session).tell('Page.bringToFront'));
+    void this.#enqueue(async () => (await this.session).trySend('Page.bringToFront'));
   }
 
   restore(): void {
@@ -164,24 +164,25 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   close(): void {
+    // Fails only when the window is already gone.
     void this.session.then(({ targetId }) => this.#host.send('Target.closeTarget', { targetId }).catch(() => {}));
   }
 
-  /** Nothing in the browser can show it. */
+  /** Chromium has no API for this. */
   setProgress(): void {}
 
-  /** Runs something that the browser allows only to a page with focus. */
+  /** Runs an action that needs a focused page, emulating focus if necessary. */
   async withFocus<Result>(act: (session: Session) => Promise<Result>): Promise<Result> {
     const session = await this.session;
     await this.hasLoaded;
     if (this.isFocused) return act(session);
-    this.#hasFocusInName = true;
+    this.#isFocusEmulated = true;
     try {
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
       return await act(session);
     } finally {
-      await session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
-      this.#hasFocusInName = false;
+      await session.trySend('Emulation.setFocusEmulationEnabled', { enabled: false });
+      this.#isFocusEmulated = false;
     }
   }
 
@@ -189,25 +190,25 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#captured = combinations;
     this.#pressed = pressed;
     void this.session.then(session => {
-      for (const context of session.contexts.values()) this.tellGuard(session, context.id);
+      for (const context of session.contexts.values()) this.syncGuard(session, context.id);
     });
   }
 
-  /** Tells the guard of one frame which keys to capture. */
-  tellGuard(session: Session, contextId: number): void {
+  /** Sends the captured key combinations to the guard of one frame. */
+  syncGuard(session: Session, contextId: number): void {
     if (session.contexts.get(contextId)?.name !== this.#host.guardWorld) return;
     const keys = this.#captured.map(({ key, control, meta, shift, alt }) => [key, control, meta, shift, alt].join());
     const expression = `${this.#host.guardReceiver}(${JSON.stringify(keys)})`;
-    void session.tell('Runtime.evaluate', { expression, contextId, silent: true });
+    void session.trySend('Runtime.evaluate', { expression, contextId, silent: true });
   }
 
-  /** Sends an event to the document that the window shows now, if it is one of the host's. */
+  /** Sends an event to the current document, if it is a host page. */
   post(message: { readonly event: string; readonly payload?: unknown }): void {
     const context = this.#attached && this.mainContext(this.#attached);
     if (context !== undefined && !this.isDestroyed) this.calls?.sendEvent(context, message);
   }
 
-  /** The world of script in which the host's own page runs, and with it the bridge. */
+  /** The main-world execution context of the host's page, where the bridge lives. */
   mainContext(session: Session): ExecutionContext | undefined {
     return session.contexts
       .values()
@@ -217,9 +218,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       );
   }
 
-  hear(message: GuardMessage): void {
+  onGuardMessage(message: GuardMessage): void {
     if (message.kind === 'focus' || message.kind === 'blur') {
-      if (this.#hasFocusInName) return;
+      if (this.#isFocusEmulated) return;
       const isFocused = message.kind === 'focus';
       if (isFocused === this.isFocused) return;
       this.isFocused = isFocused;
@@ -229,19 +230,19 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     } else if (message.kind === 'title') {
       this.title = message.title;
     } else if (message.kind === 'link') {
-      this.leaveFor(message.url);
+      this.reportLink(message.url);
     } else if (message.kind === 'key') {
       const { key, control, meta, shift, alt } = message;
       this.#pressed({ type: 'keyDown', key, control, meta, shift, alt });
     }
   }
 
-  /** The page wanted to open an address that the window doesn't show. Outside the window, the host's own are nothing. */
-  leaveFor(url: string): void {
+  /** Reports a URL that the page tried to open. URLs of the host's origin mean nothing outside, so they are dropped. */
+  reportLink(url: string): void {
     if (!url.startsWith(`${this.#host.settings.origin}/`)) this.options.onLink?.(url);
   }
 
-  /** Reads place, size and state anew, and reports what has changed. */
+  /** Refreshes position, size and state, and emits `resize` or `move`. */
   async #readBounds(): Promise<void> {
     try {
       const { targetId } = await this.session;
@@ -256,23 +257,23 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       if (bounds.width !== before.width || bounds.height !== before.height) this.emit('resize');
       else if (bounds.left !== before.left || bounds.top !== before.top) this.emit('move');
     } catch {
-      // Closed in the meantime.
+      // The window closed in the meantime.
     }
   }
 
   #setBounds(bounds: Partial<FrameBounds>): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#enqueue(async () => {
       await this.session;
       await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
     });
   }
 
   /**
-   * The browser and the desktop hear of commands in ways of their own: what is not on the screen yet takes no focus. So each
-   * waits for the one before.
+   * Chromium and the X server get commands over separate connections, and an unmapped window can't take focus. So
+   * window commands run through one queue.
    */
-  #inTurn(command: () => Promise<void>): Promise<void> {
-    // The window may go away at any moment.
+  #enqueue(command: () => Promise<void>): Promise<void> {
+    // Commands fail when the window closes, which can happen at any time.
     return this.#commands.run(command).catch(() => {});
   }
 
@@ -281,7 +282,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     void this.#setBounds({ windowState });
   }
 
-  /** The window is gone, whoever closed it. */
+  /** Called when the window has closed, for whatever reason. */
   end(): void {
     if (this.isDestroyed) return;
     this.emit('closing');

@@ -14,29 +14,28 @@ import { Requests } from './requests.ts';
 import { Session } from './session.ts';
 import { type X11Frame, X11Frames } from './x11-frames.ts';
 
-/** What the browser's owner does with what happens in it. */
+/** Callbacks from the browser to the shell. */
 export interface BrowserOwner {
-  /** A page of the host called; the reply goes back to it. */
+  /** Handles a call from a host page; the result is sent back as the reply. */
   call(window: BrowserWindow, channel: string, request: unknown): Promise<unknown>;
   windowClosed(window: BrowserWindow): void;
   pageEnded(window: BrowserWindow, end: ProcessEnd): void;
   darkModeChanged(isDark: boolean): void;
-  /** The browser has ended although nobody asked it to. */
+  /** The browser exited unexpectedly. */
   lost(): void;
 }
 
-/** A page that crashes as soon as it is loaded must not keep the machine busy. */
-const RELOAD_PAUSE_MS = 60_000;
+/** Minimum interval between reloads after a crash, to avoid a crash loop. */
+const RELOAD_INTERVAL_MS = 60_000;
 
-/** Leaves the title of the window below in sight. */
-const STEP_ASIDE = 28;
+/** Keeps the title bar of the window below visible. */
+const CASCADE_OFFSET = 28;
 
-/** How long a window may take to open before it counts as failed. */
-const OPENING_LIMIT_MS = 20_000;
-/** A page that hangs can't hold up the host's end for longer. */
-const CLOSING_LIMIT_MS = 5000;
+const OPEN_TIMEOUT_MS = 20_000;
+/** A hung page delays shutdown by at most this. */
+const CLOSE_TIMEOUT_MS = 5000;
 
-/** One running browser: opens the host's windows in it, answers what they load, and lets nothing else open. */
+/** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
 export class Browser implements WindowHost {
   readonly windows: BrowserWindow[] = [];
   readonly guardWorld = 'kivo-guard';
@@ -52,16 +51,16 @@ export class Browser implements WindowHost {
   readonly #gone: Promise<void>;
   readonly #guardSender: string;
   readonly #frames: Promise<X11Frames | undefined>;
-  /** When a window's page was last loaded again after a crash. */
+  /** When each window's page was last reloaded after a crash. */
   readonly #reloads = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
   #lastPageGone = (): void => {};
 
-  /** Every page and every embedded frame with a process of its own, by session. */
+  /** Every page and out-of-process iframe, by session id. */
   readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
-  /** The same for pages only, by target: a page's target has the name of its top frame. */
+  /** Pages only, by target id, which is also the id of the page's top frame. */
   readonly #pages = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
-  /** Windows open one after the other, so that whatever else opens meanwhile is known to be unasked for. */
+  /** Windows open one at a time, so any other page that appears meanwhile is known to be unwanted. */
   #openings: Promise<void> = Promise.resolve();
   #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
 
@@ -82,7 +81,7 @@ export class Browser implements WindowHost {
     };
     this.#process = launchBrowser(program);
     this.#frames = program.isHeadless ? Promise.resolve(undefined) : X11Frames.connect();
-    this.#connection = new BrowserConnection(this.#process, event => this.#hear(event));
+    this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
     this.#gone = new Promise(resolve => {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
@@ -102,13 +101,13 @@ export class Browser implements WindowHost {
       ...[...schemes.keys()].map(scheme => ({ urlPattern: `${scheme}:*` })),
       { urlPattern: '*', resourceType: 'Document' },
     ];
-    // Unanswered, a request of a page to reach this machine waits for a question that no window shows.
+    // Without a grant, a request to localhost hangs on a permission prompt that app windows never show.
     const granted = ['loopback-network', 'clipboard-read', 'clipboard-write', 'notifications'];
     await Promise.all([
       this.send('Fetch.enable', { patterns }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
       this.send('Target.setDiscoverTargets', { discover: true }),
-      // A foreign page in a frame could fill the person's folder. What the host's own pages offer, the host saves.
+      // An embedded page could fill the user's Downloads folder. The host saves its own pages' downloads itself.
       this.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       ...granted.map(name => this.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })),
     ]);
@@ -137,6 +136,7 @@ export class Browser implements WindowHost {
       {},
       sessionId,
     );
+    // Nothing depends on the detach.
     void this.send('Target.detachFromTarget', { sessionId }).catch(() => {});
     return screenInfos;
   }
@@ -150,14 +150,14 @@ export class Browser implements WindowHost {
     return window;
   }
 
-  /** Where no place is asked for, a little beside the newest window: exactly above it, the new one would hide it. */
+  /** Without a requested position, cascades from the newest window so as not to cover it exactly. */
   async #placeFor(window: BrowserWindow): Promise<Place> {
     const { x, y, width, height } = window.options;
     if (x !== undefined && y !== undefined) return { width, height, left: x, top: y };
     const newest = this.windows.findLast(each => each.isPlaced);
     if (!newest) return { width, height };
-    const left = newest.bounds.x + STEP_ASIDE;
-    const top = newest.bounds.y + STEP_ASIDE;
+    const left = newest.bounds.x + CASCADE_OFFSET;
+    const top = newest.bounds.y + CASCADE_OFFSET;
     const screens = await this.screens().catch(() => []);
     const fits = screens.some(
       screen => left + width <= screen.x + screen.width && top + height <= screen.y + screen.height,
@@ -167,14 +167,14 @@ export class Browser implements WindowHost {
 
   async #open(window: BrowserWindow): Promise<void> {
     const place = await this.#placeFor(window);
-    // Only the host can know this address, so whoever asks for it is the window that the host wanted.
+    // An unguessable URL identifies the page that requests it as our new window.
     const url = `${this.#addresses.origin}/?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
     this.#opening = { url, window, done: () => resolve(true) };
     try {
       if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
       else openAppWindow(this.#program, url, place);
-      if (!(await withTimeout(OPENING_LIMIT_MS, opened, false))) throw new Error('the browser took too long');
+      if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
       await window.place(place);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
@@ -184,7 +184,7 @@ export class Browser implements WindowHost {
     for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
   }
 
-  #hear({ method, params, sessionId }: BrowserEvent): void {
+  #onEvent({ method, params, sessionId }: BrowserEvent): void {
     const handler = this.#events[method as keyof ProtocolEvents] as
       | ((params: object, from?: string) => void)
       | undefined;
@@ -207,16 +207,20 @@ export class Browser implements WindowHost {
       this.#connection.abandon(session.id);
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
       this.#owner.pageEnded(window, { reason, exitCode: errorCode });
-      const wait = Math.max(0, (this.#reloads.get(window) ?? -RELOAD_PAUSE_MS) + RELOAD_PAUSE_MS - performance.now());
+      const wait = Math.max(
+        0,
+        (this.#reloads.get(window) ?? -RELOAD_INTERVAL_MS) + RELOAD_INTERVAL_MS - performance.now(),
+      );
       this.#reloads.set(window, performance.now() + wait);
-      setTimeout(() => void session.tell('Page.reload'), wait).unref();
+      setTimeout(() => void session.trySend('Page.reload'), wait).unref();
     },
+    // If refusing fails too, the request is already gone.
     'Fetch.requestPaused': request =>
       void this.#answer(request).catch(() => this.#requests.refuse(request.requestId).catch(() => {})),
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       session?.contexts.set(context.id, context);
-      if (session) window?.tellGuard(session, context.id);
+      if (session) window?.syncGuard(session, context.id);
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) =>
       void this.#sessions.get(sessionId)?.session.contexts.delete(executionContextId),
@@ -227,7 +231,7 @@ export class Browser implements WindowHost {
       if (name === this.#guardSender) {
         const message = JSON.parse(payload) as GuardMessage;
         if (message.kind === 'dark') this.#owner.darkModeChanged(message.isDark);
-        else window.hear(message);
+        else window.onGuardMessage(message);
       } else {
         const context = window.mainContext(session);
         if (context?.id !== executionContextId) return;
@@ -237,18 +241,18 @@ export class Browser implements WindowHost {
     },
     'Page.loadEventFired': (_params, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
-      // Embedded pages load too.
+      // Ignore load events of iframes.
       if (session && this.#pages.has(session.targetId)) window?.emit('loaded');
     },
     'Page.windowOpen': ({ url, userGesture }, sessionId) => {
-      if (userGesture && /^https?:/.test(url)) this.#sessions.get(sessionId)?.window?.leaveFor(url);
+      if (userGesture && /^https?:/.test(url)) this.#sessions.get(sessionId)?.window?.reportLink(url);
     },
   };
 
   #attached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
     const session = new Session(this.#connection, sessionId, targetId);
     if ((type !== 'page' && type !== 'iframe') || url.startsWith('devtools://')) {
-      void session.tell('Runtime.runIfWaitingForDebugger');
+      void session.trySend('Runtime.runIfWaitingForDebugger');
       return;
     }
     const entry = { session, window: parent ? this.#sessions.get(parent)?.window : undefined };
@@ -258,17 +262,17 @@ export class Browser implements WindowHost {
     if (type === 'page' && !this.#opening) void this.#dismiss(session);
   }
 
-  /** All of it is on its way before the page goes on, and nothing waits for an answer: a waiting page blocks its opener. */
+  /** Sends all setup commands before resuming the page, without awaiting them: a paused page blocks its opener. */
   #prepare(session: Session, isPage: boolean): void {
-    void session.tell('Page.enable');
-    void session.tell('Runtime.enable');
-    void session.tell('Emulation.setLocaleOverride', { locale: this.#program.language });
+    void session.trySend('Page.enable');
+    void session.trySend('Runtime.enable');
+    void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
     if (isPage) {
-      void session.tell('Runtime.addBinding', { name: this.settings.sender });
+      void session.trySend('Runtime.addBinding', { name: this.settings.sender });
       const source = `(${installPageBridge})(${openWire}, ${JSON.stringify(this.settings)})`;
-      void session.tell('Page.addScriptToEvaluateOnNewDocument', { source });
+      void session.trySend('Page.addScriptToEvaluateOnNewDocument', { source });
     }
-    void session.tell('Runtime.addBinding', { name: this.#guardSender, executionContextName: this.guardWorld });
+    void session.trySend('Runtime.addBinding', { name: this.#guardSender, executionContextName: this.guardWorld });
     const guard = {
       origin: this.settings.origin,
       sender: this.#guardSender,
@@ -277,19 +281,20 @@ export class Browser implements WindowHost {
       isMac: process.platform === 'darwin',
     };
     const source = `(${installPageGuard})(${JSON.stringify(guard)})`;
-    void session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName: this.guardWorld });
-    void session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-    void session.tell('Runtime.runIfWaitingForDebugger');
+    void session.trySend('Page.addScriptToEvaluateOnNewDocument', { source, worldName: this.guardWorld });
+    void session.trySend('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    void session.trySend('Runtime.runIfWaitingForDebugger');
   }
 
-  /** Closes a page that the host did not open. It has been let go on before, without which its opener would hang. */
+  /** Closes a page that the host didn't open. It must have been resumed first, or its opener hangs. */
   async #dismiss({ targetId }: Session): Promise<void> {
+    // Fails only when the page has closed itself.
     await this.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
   async #take(window: BrowserWindow, context: ExecutionContext, message: PageMessage): Promise<void> {
     if ('open' in message) {
-      window.leaveFor(message.open);
+      window.reportLink(message.open);
     } else if ('files' in message) {
       const paths = await window.calls?.filePaths(context, message.files, message.count);
       window.calls?.send(context, { files: message.files, paths: paths ?? [] });
@@ -315,7 +320,7 @@ export class Browser implements WindowHost {
       window.attach(page.session);
       done();
     } else if (page && !page.window) {
-      // Nobody asked for this page, and it is about to go.
+      // An unwanted page that is about to be closed.
       await this.#requests.refuse(requestId);
     } else {
       await this.#requests.answer(paused, page?.window);
@@ -330,10 +335,11 @@ export class Browser implements WindowHost {
     this.#owner.windowClosed(window);
   }
 
-  /** Closes windows and browser in order, so that pages can make their last calls and their storage is written. */
+  /** Closes the windows before the browser, so that pages can make their last calls and flush their storage. */
   async close(): Promise<void> {
     this.#isClosing = true;
-    const limit = setTimeout(() => this.kill(), CLOSING_LIMIT_MS);
+    // The commands below may fail as the browser exits; the timeout covers every other failure.
+    const limit = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     if (this.#pages.size > 0) {
       const { promise: pagesGone, resolve } = Promise.withResolvers<void>();
       this.#lastPageGone = resolve;
@@ -345,14 +351,14 @@ export class Browser implements WindowHost {
     clearTimeout(limit);
   }
 
-  /** Ends the browser at once, with all its processes. */
+  /** Kills the browser and its whole process group. */
   kill(): void {
     this.#isClosing = true;
     const { pid } = this.#process;
     try {
       if (pid !== undefined) process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
     } catch {
-      // It has ended already.
+      // It has already exited.
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 
-/** What the browser reports: what happened, and on which page's session. */
+/** A DevTools protocol event. `sessionId` is absent for browser-level events. */
 export interface BrowserEvent {
   readonly method: string;
   readonly params: object;
@@ -21,7 +21,7 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
-/** Commands and events over the browser's debugging pipe: JSON texts that end with a zero byte. */
+/** The DevTools protocol over Chromium's debugging pipe: NUL-terminated JSON messages. */
 export class BrowserConnection {
   readonly #waiting = new Map<number, Waiting>();
   readonly #input: Writable;
@@ -37,21 +37,21 @@ export class BrowserConnection {
     const output = browser.stdio[4] as Readable;
     output.on('error', () => this.#close());
     output.on('close', () => this.#close());
-    let pieces: Buffer[] = [];
+    let chunks: Buffer[] = [];
     output.on('data', (data: Buffer) => {
       let start = 0;
       for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-        pieces.push(data.subarray(start, end));
-        const text = (pieces.length === 1 ? (pieces[0] as Buffer) : Buffer.concat(pieces)).toString();
-        pieces = [];
+        chunks.push(data.subarray(start, end));
+        const text = (chunks.length === 1 ? (chunks[0] as Buffer) : Buffer.concat(chunks)).toString();
+        chunks = [];
         start = end + 1;
         this.#receive(JSON.parse(text));
       }
-      if (start < data.length) pieces.push(data.subarray(start));
+      if (start < data.length) chunks.push(data.subarray(start));
     });
   }
 
-  /** Rejects when the browser refuses the command, or is gone before it answers. */
+  /** Rejects when the command fails, or when the browser exits before answering. */
   send<Result = unknown>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
     if (!this.#isOpen) return Promise.reject(new Error(`The browser is gone: ${method}`));
     return new Promise((resolve, reject) => {
@@ -61,7 +61,7 @@ export class BrowserConnection {
     });
   }
 
-  /** Rejects what a page that crashed or closed was asked: the browser never answers it. */
+  /** Rejects the pending commands of a crashed or closed page, which the browser never answers. */
   abandon(sessionId: string): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;

@@ -13,7 +13,7 @@ const program = join(import.meta.dirname, '../../../test/support/host/small-host
 let folder: string;
 let hosts: ChildProcess[];
 beforeEach(() => {
-  // Longer than the address of a socket may be.
+  // Longer than a Unix socket path may be.
   folder = join(mkdtempSync(join(tmpdir(), 'host-process-')), 'long'.repeat(25));
   mkdirSync(join(folder, 'pages'), { recursive: true });
   writeFileSync(join(folder, 'pages', 'index.html'), '<script src="/page.js"></script>');
@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const host of hosts) host.kill('SIGKILL');
-  // However a host ended, its browser ends with it.
+  // The browser must exit however the host did.
   await vi.waitFor(() => expect(browserProcesses(folder)).toEqual([]));
   rmSync(join(folder, '..'), { recursive: true, force: true, maxRetries: 5 });
 });
@@ -39,10 +39,10 @@ function start(...args: readonly string[]) {
   return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open'])) };
 }
 
-test('a second start hands its command line over, and its files whatever folder it is in', async () => {
+test('a second start forwards its command line, with absolute paths', async () => {
   const first = start();
   await first.isOpen();
-  // One that is killed in the middle of it.
+  // A start that is killed mid-write.
   const cutOff = connect(`/proc/self/fd/${openSync(join(folder, 'user-data'), 'r')}/socket`).end('["kivo://op');
   await once(cutOff, 'close');
   const second = start('kivo://open/x', 'package.json', '--hidden');
@@ -58,7 +58,7 @@ test('a second start hands its command line over, and its files whatever folder 
   );
 });
 
-test('a start while the host is still quitting opens a host of its own', async () => {
+test('a start during shutdown becomes the new host', async () => {
   writeFileSync(join(folder, 'pages', 'page.js'), `kivoRarezaz.invoke('wait')`);
   const first = start();
   await first.isOpen();
@@ -69,7 +69,7 @@ test('a start while the host is still quitting opens a host of its own', async (
   expect(first.told).toEqual([['open'], ['quitting'], ['quitting still']]);
 });
 
-test('a host that is asked to end closes its pages first, then runs its quit handlers in order', async () => {
+test('SIGTERM closes the pages first, then runs the quit handlers in order', async () => {
   const { host, told, exit, isOpen } = start();
   await isOpen();
   host.kill('SIGTERM');
@@ -77,7 +77,7 @@ test('a host that is asked to end closes its pages first, then runs its quit han
   expect(told).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
 });
 
-test('no browser outlives a killed host, and the next host starts as ever', async () => {
+test('no browser outlives a killed host, and the next host starts normally', async () => {
   const { host, isOpen } = start();
   await isOpen();
   expect(browserProcesses(folder).length).toBeGreaterThan(0);
@@ -86,13 +86,13 @@ test('no browser outlives a killed host, and the next host starts as ever', asyn
   await start().isOpen();
 });
 
-test('a browser that a crash cut off is no obstacle once the machine has another name', async () => {
+test('a stale browser lock from another hostname does not block startup', async () => {
   mkdirSync(join(folder, 'user-data', 'browser'), { recursive: true });
   symlinkSync('earlier-name-1234', join(folder, 'user-data', 'browser', 'SingletonLock'));
   await start().isOpen();
 });
 
-test('a host whose browser dies says so and quits in order', async () => {
+test('the host shuts down gracefully with code 1 when its browser dies', async () => {
   const { told, exit, isOpen } = start();
   await isOpen();
   const [browser] = browserProcesses(folder);

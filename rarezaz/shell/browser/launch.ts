@@ -7,14 +7,14 @@ import { utf8Environment } from '../os/system.ts';
 
 export interface BrowserProgram {
   readonly path: string;
-  /** The folder in which the browser keeps what its pages store. */
+  /** The browser's user-data directory. */
   readonly profile: string;
   readonly isHeadless: boolean;
-  /** Of dates and numbers in pages. The browser may know fewer languages than the desktop. */
+  /** The locale for dates and numbers in pages. Chromium's UI may lack the desktop's language. */
   readonly language: string;
 }
 
-const quietly = [
+const quietFlags = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -28,7 +28,7 @@ const quietly = [
   '--disable-breakpad',
   '--no-pings',
   '--metrics-recording-only',
-  // These two services have no switch: an address of this machine where nobody listens stands for them.
+  // These two services have no off switch, so point them at a closed local port.
   '--gaia-url=http://127.0.0.1:9',
   '--component-updater=url-source=http://127.0.0.1:9/',
   '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying',
@@ -38,18 +38,18 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
   return [
     `--user-data-dir=${profile}`,
     '--class=kivo-rarezaz',
-    // Without it a bar in every window warns of the other switches.
+    // Suppresses the warning bar about unsupported flags.
     '--test-type',
-    ...quietly,
+    ...quietFlags,
     ...(isHeadless ? ['--headless'] : []),
-    // Where a desktop offers both ways, only this one lets a program place, hide and limit its windows.
+    // Prefer X11 over Wayland: only there can a program position, hide and constrain its windows.
     ...(!isHeadless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
-    // The browser refuses to run its sandbox as root.
+    // Chromium refuses to run its sandbox as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
 }
 
-/** What can only be chosen before a profile is first used. */
+/** Settings without a command-line flag. Written before the profile's first use. */
 const preferences = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
@@ -59,19 +59,19 @@ const preferences = {
 };
 
 /**
- * A browser that a crash cut off leaves a lock with the machine's name. Under another name the next one would take it for
- * that of a second machine and never start. But only one host uses the profile, and that is this one.
+ * A crashed Chromium leaves a lock with the hostname in it. If the hostname has changed since, Chromium assumes that
+ * another machine uses the profile and refuses to start. Only this host uses the profile, so removing the lock is safe.
  */
 function clearForeignLock(profile: string): void {
   const lock = join(profile, 'SingletonLock');
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
   } catch {
-    // There is none.
+    // No lock.
   }
 }
 
-/** Starts the browser without a window. It leaves by itself when this process is gone. */
+/** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   clearForeignLock(program.profile);
   const file = join(program.profile, 'Default', 'Preferences');
@@ -82,7 +82,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
     env: utf8Environment(),
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    // In a process group of its own: Ctrl+C in a terminal is for the host, which then closes the windows in order.
+    // Own process group: Ctrl+C in a terminal should reach only the host, which then shuts down gracefully.
     detached: true,
   });
 }
@@ -95,20 +95,22 @@ export interface Place {
 }
 
 /**
- * Has the running browser open a window without an address bar, which only a second start of it can ask for. The size
- * given here is that window's alone; given at the first start it would be every window's.
+ * Opens a window without an address bar, which only a second invocation of Chromium can request. A size passed here
+ * applies to this window only; passed at launch it would apply to every window.
  */
 export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Place): void {
   const position = left === undefined || top === undefined ? [] : [`--window-position=${left},${top}`];
   const args = [...programArguments(program), `--app=${url}`, `--window-size=${width},${height}`, ...position];
+  // A failed spawn surfaces as the caller's timeout.
   const start = (): void => void spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
   try {
-    // A second start only hands its command line over at this socket. Doing so from here saves the time of that start.
+    // A second invocation only forwards its command line to this socket. Writing to it directly saves a process start.
     const running = connect(realpathSync(join(program.profile, 'SingletonSocket')));
     let isTaken = false;
     running.on('data', reply => {
       isTaken = String(reply) === 'ACK';
     });
+    // After an error, 'close' falls back to spawning.
     running.on('error', () => {}).on('close', () => isTaken || start());
     running.end(['START', process.cwd(), program.path, ...args].join('\0'));
   } catch {

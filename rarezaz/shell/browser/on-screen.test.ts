@@ -11,7 +11,7 @@ import { type Display, openVirtualDisplay } from '#test/support/host/virtual-dis
 import type { BrowserWindow } from './browser-window.ts';
 import { X11Frames } from './x11-frames.ts';
 
-// Much of what happens here is no promise of the browser's: a new version of it may do otherwise.
+// Much of this is undocumented Chromium behaviour that a new version may change.
 const hasScreen = isInstalled('Xvfb', 'openbox');
 
 let display: Display;
@@ -34,8 +34,8 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-/** What other programs of the desktop call the window. */
-async function nameOnDesktop(window: BrowserWindow): Promise<string> {
+/** The window's title as other programs see it. */
+async function desktopTitle(window: BrowserWindow): Promise<string> {
   const { client } = await promisify(x11.createClient)();
   const name = await promisify(client.InternAtom.bind(client, false))('_NET_WM_NAME');
   const { data } = await promisify(client.GetProperty.bind(client, 0, window.frameId ?? 0, name, 0, 0))(100);
@@ -43,7 +43,7 @@ async function nameOnDesktop(window: BrowserWindow): Promise<string> {
   return data.toString();
 }
 
-test.skipIf(!hasScreen)('windows show nothing but their page, where they were asked for', async () => {
+test.skipIf(!hasScreen)('windows have no browser UI and open at the requested bounds', async () => {
   const { shell } = host;
   const first = shell.createWindow({ title: 'Fürst', width: 700, height: 500 });
   const place = { x: 300, y: 200, width: 500, height: 400 };
@@ -52,10 +52,10 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   await vi.waitFor(async () => expect(await first.page.executeScript(sizeOfPage)).toEqual([700, 500]));
   await vi.waitFor(async () => expect(await second.page.executeScript(sizeOfPage)).toEqual([500, 400]));
   await vi.waitFor(() => expect(second.bounds).toEqual(place));
-  await vi.waitFor(async () => expect(await nameOnDesktop(first)).toBe('Fürst'));
+  await vi.waitFor(async () => expect(await desktopTitle(first)).toBe('Fürst'));
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
 
-  // The person moves the window, makes it as small as it gets, and minimizes it.
+  // The user moves the window, shrinks it to its minimum, and minimizes it.
   const session = await second.session;
   const { windowId } = await session.send<{ windowId: number }>('Browser.getWindowForTarget');
   const setBounds = (bounds: object) => session.send('Browser.setWindowBounds', { windowId, bounds });
@@ -83,7 +83,7 @@ test.skipIf(!hasScreen)('windows show nothing but their page, where they were as
   });
 });
 
-test.skipIf(!hasScreen)('a window that filled the screen does so again after it was hidden', async () => {
+test.skipIf(!hasScreen)('a maximized window is still maximized after hide and show', async () => {
   const window = host.shell.createWindow({ title: 'Pages', width: 400, height: 300 });
   await window.page.executeScript('document.title');
   await vi.waitFor(() => expect(window.isPlaced).toBe(true));
@@ -97,7 +97,7 @@ test.skipIf(!hasScreen)('a window that filled the screen does so again after it 
   await vi.waitFor(() => expect(window.bounds.height).toBeGreaterThan(900));
 });
 
-test.skipIf(!hasScreen)('a window of one size has that size on a screen with fine pixels too', async () => {
+test.skipIf(!hasScreen)('a fixed-size window keeps its size on a HiDPI screen', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
   const browser = browserWith('--force-device-scale-factor=2', folder);
   const fine = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false, browser });
@@ -106,7 +106,7 @@ test.skipIf(!hasScreen)('a window of one size has that size on a screen with fin
     const window = fine.shell.createWindow({ title: 'Pages', width: 400, height: 300, resizable: false });
     await window.page.executeScript('document.title');
     await vi.waitFor(() => expect(window.isPlaced).toBe(true));
-    // The desktop takes a moment to hold a window to its limits.
+    // The window manager applies size limits asynchronously.
     await new Promise(done => setTimeout(done, 500));
     expect(await window.page.executeScript('[devicePixelRatio, innerWidth, innerHeight]')).toEqual([2, 400, 300]);
   } finally {
@@ -115,7 +115,7 @@ test.skipIf(!hasScreen)('a window of one size has that size on a screen with fin
   }
 });
 
-test.skipIf(!hasScreen)('a page that hangs keeps no other window from opening', async () => {
+test.skipIf(!hasScreen)('a hung page does not block new windows', async () => {
   const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 }).page;
   for (const page of [...host.shell.allWindows.map(window => window.page), open()]) {
     await page.executeScript('document.title');

@@ -3,15 +3,15 @@ import { type HostMessage, openWire, type PageMessage } from '#rarezaz/bridge/wi
 import type { ExecutionContext, RemoteValue } from './protocol.ts';
 import type { Session } from './session.ts';
 
-/** More pieces on their way at once gain nothing; fewer leave browser and host waiting for each other. */
-const PIECES_AT_ONCE = 8;
+/** More chunks in flight gain nothing; with fewer, browser and host wait for each other. */
+const MAX_CHUNKS_IN_FLIGHT = 8;
 
-/** The host's end of one page's bridge. Messages arrive in the order in which they are sent. */
+/** The host's end of one page's bridge. Messages are delivered in order. */
 export class PageCalls {
   readonly #session: Session;
   readonly #settings: BridgeSettings;
-  readonly #waiting: { readonly context: ExecutionContext; readonly pieces: Iterator<string, undefined> }[] = [];
-  #underWay = 0;
+  readonly #waiting: { readonly context: ExecutionContext; readonly chunks: Iterator<string, undefined> }[] = [];
+  #inFlight = 0;
   #receiving: { readonly context: ExecutionContext; readonly wire: ReturnType<typeof openWire> } | undefined;
 
   constructor(session: Session, settings: BridgeSettings) {
@@ -19,52 +19,52 @@ export class PageCalls {
     this.#settings = settings;
   }
 
-  /** Takes one piece from the page. Returns the message with its last piece. */
-  receive(context: ExecutionContext, piece: string): PageMessage | undefined {
-    // What a document had not finished sending when it went away is dropped.
+  /** Adds a chunk from the page. Returns the message after its last chunk. */
+  receive(context: ExecutionContext, chunk: string): PageMessage | undefined {
+    // Drop a partial message of a previous document.
     if (this.#receiving?.context !== context) this.#receiving = { context, wire: openWire(this.#settings.bytesMark) };
-    return this.#receiving.wire.join(piece) as PageMessage | undefined;
+    return this.#receiving.wire.join(chunk) as PageMessage | undefined;
   }
 
   send(context: ExecutionContext, message: HostMessage): void {
-    this.#waiting.push({ context, pieces: openWire(this.#settings.bytesMark).cut(message) });
+    this.#waiting.push({ context, chunks: openWire(this.#settings.bytesMark).cut(message) });
     this.#sendNext();
   }
 
-  /** Sends the event as it is now, behind the reply of a call whose handler has just returned. */
+  /** Snapshots the event now, but queues it behind the reply of a handler that has just returned. */
   sendEvent(context: ExecutionContext, message: HostMessage): void {
-    const pieces = openWire(this.#settings.bytesMark).cut(message);
-    // The reply is still on its way through promises: a tick that a promise asks for comes after all of them.
+    const chunks = openWire(this.#settings.bytesMark).cut(message);
+    // The reply is still passing through promises. A `nextTick` scheduled from a microtask runs after all of them.
     queueMicrotask(() =>
       process.nextTick(() => {
-        this.#waiting.push({ context, pieces });
+        this.#waiting.push({ context, chunks });
         this.#sendNext();
       }),
     );
   }
 
   #sendNext(): void {
-    while (this.#underWay < PIECES_AT_ONCE) {
+    while (this.#inFlight < MAX_CHUNKS_IN_FLIGHT) {
       const [first] = this.#waiting;
       if (!first) return;
-      const { value: piece, done } = first.pieces.next();
-      // After a crash the numbers of contexts begin anew.
+      const { value: chunk, done } = first.chunks.next();
+      // Compare by identity: context ids restart after a crash.
       if (done || this.#session.contexts.get(first.context.id) !== first.context) {
         this.#waiting.shift();
         continue;
       }
-      this.#underWay++;
-      const expression = `${this.#settings.receiver}.receive(${JSON.stringify(piece)})`;
+      this.#inFlight++;
+      const expression = `${this.#settings.receiver}.receive(${JSON.stringify(chunk)})`;
       void this.#session
-        .tell('Runtime.evaluate', { expression, contextId: first.context.id, silent: true })
+        .trySend('Runtime.evaluate', { expression, contextId: first.context.id, silent: true })
         .then(() => {
-          this.#underWay--;
+          this.#inFlight--;
           this.#sendNext();
         });
     }
   }
 
-  /** The local paths of the files that the page holds under that number; "" for one that has none. */
+  /** The local paths of the page's pending files with that id; "" for a file without one. */
   filePaths(context: ExecutionContext, number: number, count: number): Promise<string[]> {
     return Promise.all(
       Array.from({ length: count }, async (_, index) => {

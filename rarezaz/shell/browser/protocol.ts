@@ -1,4 +1,4 @@
-/** The part of the browser's debugging protocol that the shell uses. */
+/** The subset of the DevTools protocol that the shell uses. */
 
 export interface TargetInfo {
   readonly targetId: string;
@@ -48,7 +48,7 @@ export interface RemoteValue {
   readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description?: string } };
 }
 
-/** The events that the shell follows. */
+/** The events that the shell handles. */
 export interface ProtocolEvents {
   'Target.attachedToTarget': { readonly sessionId: string; readonly targetInfo: TargetInfo };
   'Target.detachedFromTarget': { readonly sessionId: string };

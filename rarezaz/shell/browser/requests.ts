@@ -2,12 +2,12 @@ import type { Addresses, Answer } from './addresses.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { PausedRequest } from './protocol.ts';
 
-/** A message of 100 MB ends the browser, and a third comes on top of the bytes. */
-const MAX_ANSWER = 70_000_000;
+/** A 100 MB protocol message crashes Chromium, and base64 adds a third. */
+const MAX_RESPONSE_BYTES = 70_000_000;
 
 type Send = <Result>(method: string, params: object) => Promise<Result>;
 
-/** Answers what pages load from the host, and keeps windows on the host's pages. */
+/** Answers intercepted requests, and keeps windows from navigating away from the host's page. */
 export class Requests {
   readonly #addresses: Addresses;
   readonly #send: Send;
@@ -17,16 +17,16 @@ export class Requests {
     this.#send = send;
   }
 
-  /** `window` is the one whose own page asks; embedded frames have none. */
+  /** `window` is set for requests of a top-level frame, not for those of iframes. */
   async answer(paused: PausedRequest, window: BrowserWindow | undefined): Promise<void> {
     const { requestId, resourceType, request } = paused;
     if (resourceType === 'Document' && window) return this.#navigate(paused, window);
     const { url } = request;
     const address = this.#addresses.schemeAddress(url);
     if (!address && !this.#addresses.isOwn(url)) return this.#send('Fetch.continueRequest', { requestId });
-    // A frame with the page's own origin would reach the page's bridge.
+    // A same-origin iframe could reach the page's bridge.
     if (!window) return this.refuse(requestId);
-    // Only at a web address does the player know how to go on after a part.
+    // The media player follows up on a partial response only for http(s) URLs.
     if (address === url && resourceType === 'Media')
       return this.redirect(requestId, this.#addresses.webAddress(address));
     await this.#fulfil(
@@ -41,19 +41,19 @@ export class Requests {
     return this.#fulfil(requestId, { status: 302, headers: { Location: address }, body: new Uint8Array() });
   }
 
-  /** The page stays as it is; any other reason would show an error page. */
+  /** 'Aborted' keeps the current page; any other reason shows an error page. */
   refuse(requestId: string): Promise<void> {
     return this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
-  /** Decides what a window's own page may load. */
+  /** Decides whether a window's top-level navigation may proceed. */
   async #navigate(paused: PausedRequest, window: BrowserWindow): Promise<void> {
     const { requestId, request, responseStatusCode: status } = paused;
     const { url } = request;
     const current = window.address.replace(/#.*/s, '');
     if (!this.#addresses.isPage(url)) {
       await this.refuse(requestId);
-      window.leaveFor(url);
+      window.reportLink(url);
     } else if (url !== current && window.options.mayNavigate?.(url) === false) {
       await this.refuse(requestId);
     } else if (!this.#addresses.isServed) {
@@ -67,7 +67,7 @@ export class Requests {
     }
   }
 
-  /** The development server's answer, under the host's policy: the browser has read that of the answer itself already. */
+  /** Re-serves the dev server's response with the host's headers. Editing them in place is too late for the CSP. */
   async #served({ requestId, request, responseHeaders = [] }: PausedRequest, status: number): Promise<Answer> {
     const given = Object.fromEntries(responseHeaders.map(({ name, value }) => [name, value]));
     const { body, base64Encoded } = await this.#send<{ readonly body: string; readonly base64Encoded: boolean }>(
@@ -82,7 +82,7 @@ export class Requests {
   }
 
   async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
-    if (body.byteLength > MAX_ANSWER) return this.refuse(requestId);
+    if (body.byteLength > MAX_RESPONSE_BYTES) return this.refuse(requestId);
     await this.#send('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,

@@ -1,11 +1,11 @@
 import type { BrowserConnection } from './connection.ts';
 import type { ExecutionContext, RemoteValue } from './protocol.ts';
 
-/** The shell's line to one page, or to one embedded frame that has a process of its own. */
+/** The DevTools session of one page or out-of-process iframe. */
 export class Session {
   readonly id: string;
   readonly targetId: string;
-  /** The frame's worlds of script by their number. */
+  /** Execution contexts by id. */
   readonly contexts = new Map<number, ExecutionContext>();
   readonly #connection: BrowserConnection;
 
@@ -19,12 +19,12 @@ export class Session {
     return this.#connection.send(method, params, this.id);
   }
 
-  /** For commands whose page may go away at any moment, which is no fault. */
-  async tell(method: string, params: object = {}): Promise<void> {
+  /** Like `send`, but ignores failure: the page may close at any time. */
+  async trySend(method: string, params: object = {}): Promise<void> {
     await this.send(method, params).catch(() => {});
   }
 
-  /** Runs a script and resolves with its awaited value, as JSON can carry it. */
+  /** Evaluates a script and resolves with its awaited, JSON-serialized value. */
   async evaluate(expression: string, options: object = {}): Promise<unknown> {
     const { result, exceptionDetails } = await this.send<RemoteValue>('Runtime.evaluate', {
       expression,

@@ -4,39 +4,39 @@ import x11 from 'x11';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
-/** A window as the X server and its window manager know it: they can do what the browser can't. */
+/** A window at the X11 level, for operations that Chromium doesn't offer. */
 export interface X11Frame {
   readonly id: number;
   /** The window was moved, resized, shown or hidden. */
   onChange: () => void;
   hide(): Promise<void>;
-  /** Resolves once the window manager has put the window on the screen. */
+  /** Resolves once the window manager has mapped the window. */
   show(): Promise<void>;
-  /** Holds the person to the sizes and buttons that the window's options allow. */
+  /** Applies the size limits and allowed title-bar buttons from the window's options. */
   limit(options: WindowOptions): void;
 }
 
 type Display = Parameters<Parameters<typeof x11.createClient>[0]>[1];
 
 const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
-/** The type of properties that hold names. */
+/** The predefined property type ATOM. */
 const ATOM = 4;
-/** How long a window manager may take. */
-const PATIENCE_MS = 2000;
+/** How long to wait for the window manager. */
+const TIMEOUT_MS = 2000;
 
 export class X11Frames {
   readonly #client: Display['client'];
   readonly #root: number;
   readonly #atom: (name: string) => Promise<number>;
   readonly #frames = new Map<number, X11Frame>();
-  /** What waits until a window is on the screen. */
+  /** Callbacks waiting for a window's MapNotify. */
   readonly #appearing = new Map<number, () => void>();
 
   private constructor({ client, screen }: Display) {
     this.#client = client;
     this.#root = screen[0]?.root ?? 0;
     this.#atom = promisify(client.InternAtom.bind(client, false));
-    // Windows go away while requests about them are on their way.
+    // BadWindow errors are normal: windows close while requests about them are in flight.
     client.on('error', () => {});
     client.on('event', ({ name, wid }) => {
       if (name === 'MapNotify') this.#appearing.get(wid)?.();
@@ -45,7 +45,7 @@ export class X11Frames {
     });
   }
 
-  /** Nothing where no X server or no window manager runs. */
+  /** Resolves with `undefined` when there is no X server or no window manager. */
   static async connect(): Promise<X11Frames | undefined> {
     if (!process.env.DISPLAY) return undefined;
     const frames = await new Promise<X11Frames | undefined>(resolve =>
@@ -58,12 +58,12 @@ export class X11Frames {
     return undefined;
   }
 
-  /** The one window of that process that no one has claimed yet. Its options count in units of `pixelRatio` pixels. */
+  /** Finds that process's unclaimed window. `pixelRatio` converts the sizes in its options to device pixels. */
   async claim(processId: number, pixelRatio: number): Promise<X11Frame | undefined> {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
     const dialogOf = await this.#atom('WM_TRANSIENT_FOR');
-    for (const start = performance.now(); performance.now() - start < PATIENCE_MS; await delay(15)) {
+    for (const start = performance.now(); performance.now() - start < TIMEOUT_MS; await delay(15)) {
       for (const id of await this.#numbers(this.#root, list)) {
         if (this.#frames.has(id) || (await this.#numbers(id, owner))[0] !== processId) continue;
         if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id, pixelRatio);
@@ -78,7 +78,7 @@ export class X11Frames {
 
   async #numbers(window: number, property: number): Promise<readonly number[]> {
     const read = promisify(this.#client.GetProperty.bind(this.#client, 0, window, property, 0, 0));
-    // Windows of other programs close while they are looked at.
+    // Another program's window may close while it is being inspected.
     const { data } = await read(1000).catch(() => ({ data: Buffer.alloc(0) }));
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
@@ -86,7 +86,7 @@ export class X11Frames {
   #frame(id: number, pixelRatio: number): X11Frame {
     const client = this.#client;
     client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
-    // The window manager forgets of a hidden window that it filled the screen.
+    // The window manager drops the maximized and fullscreen state of an unmapped window.
     let state: readonly number[] = [];
     const frame: X11Frame = {
       id,
@@ -95,7 +95,7 @@ export class X11Frames {
         const isMinimized = await this.#atom('_NET_WM_STATE_HIDDEN');
         state = (await this.#numbers(id, await this.#atom('_NET_WM_STATE'))).filter(each => each !== isMinimized);
         client.UnmapWindow(id);
-        // Without it the window manager takes the window for minimized.
+        // Without this synthetic event the window manager treats the window as minimized.
         const event = { name: 'UnmapNotify', event: this.#root, wid: id };
         client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
       },
@@ -104,9 +104,10 @@ export class X11Frames {
         const { promise: hasAppeared, resolve } = Promise.withResolvers<void>();
         this.#appearing.set(id, resolve);
         client.MapWindow(id);
-        await withTimeout(PATIENCE_MS, hasAppeared, undefined);
+        await withTimeout(TIMEOUT_MS, hasAppeared, undefined);
         this.#appearing.delete(id);
       },
+      // Fails only when the window has closed.
       limit: options => void this.#limit(id, options, pixelRatio).catch(() => {}),
     };
     this.#frames.set(id, frame);
@@ -124,7 +125,7 @@ export class X11Frames {
     const sizes = [...(await this.#numbers(id, hints))];
     sizes.length = 18;
     const [PLACED, MIN, MAX] = [1, 16, 32];
-    // Without the first, the window manager gives a window a new place whenever it is shown again.
+    // Without PLACED, the window manager repositions the window each time it is shown.
     sizes[0] = (sizes[0] ?? 0) | PLACED | MIN | (resizable ? 0 : MAX);
     const inPixels = (length: number): number => Math.round(length * pixelRatio);
     const least = [inPixels(resizable ? minWidth : width), inPixels(resizable ? minHeight : height)] as const;

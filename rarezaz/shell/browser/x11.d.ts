@@ -1,4 +1,4 @@
-/** The part of the package "x11" that the shell uses; it brings no types. */
+/** Types for the subset of the untyped "x11" package that the shell uses. */
 declare module 'x11' {
   type Callback<Result> = (error: Error | null, result: Result) => void;
 

@@ -8,7 +8,7 @@ import { isInstalled } from '#test/support/host/is-installed.ts';
 
 const hasKeyring = isInstalled('dbus-run-session', 'gnome-keyring-daemon');
 
-// A process of its own, in a session of its own: the person's keyring stays out of it.
+// Runs in its own process and D-Bus session, to keep the user's keyring out of it.
 const program = `
   const { openCredentialStore } = await import(${JSON.stringify(join(import.meta.dirname, 'credential-store.ts'))});
   const store = openCredentialStore();
@@ -22,7 +22,7 @@ const program = `
   process.stdout.write(JSON.stringify(seen.map(text => text ?? null)));
 `;
 
-test.skipIf(!hasKeyring)("keeps, replaces and forgets texts in the session's keyring", async () => {
+test.skipIf(!hasKeyring)('stores, replaces and deletes secrets in the session keyring', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kivo-keyring-'));
   try {
     const unlock = 'printf pw | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1; "$@"';

@@ -3,17 +3,17 @@ import type { AsyncEntry } from '@napi-rs/keyring';
 import type { CredentialStore } from '../desktop-shell.ts';
 
 const SERVICE = 'Kivo Rarezaz';
-/** A locked store asks the person to open it. One that they leave locked counts as none. */
-const PATIENCE_MS = 20_000;
+/** A locked keyring prompts the user to unlock it. Give up if they don't. */
+const TIMEOUT_MS = 20_000;
 
-/** The store that the person's login protects, or nothing where this session has none. */
+/** The user's keyring, or `undefined` when the session has none. */
 export function openCredentialStore(): CredentialStore | undefined {
   if (process.platform === 'linux' && !hasSessionBus()) return undefined;
-  const patience = () => AbortSignal.timeout(PATIENCE_MS);
+  const timeout = () => AbortSignal.timeout(TIMEOUT_MS);
   return {
-    get: async name => (await (await entry(name)).getPassword(patience())) ?? undefined,
-    set: async (name, text) => (await entry(name)).setPassword(text, patience()),
-    delete: async name => void (await (await entry(name)).deletePassword(patience())),
+    get: async name => (await (await entry(name)).getPassword(timeout())) ?? undefined,
+    set: async (name, text) => (await entry(name)).setPassword(text, timeout()),
+    delete: async name => void (await (await entry(name)).deletePassword(timeout())),
   };
 }
 
@@ -24,6 +24,6 @@ function hasSessionBus(): boolean {
 
 async function entry(name: string): Promise<AsyncEntry> {
   const keyring = await import('@napi-rs/keyring');
-  // Left to itself it falls back to the kernel's memory, which forgets, and says that it has kept.
+  // By default the library silently falls back to the kernel keyring, which doesn't persist.
   return new keyring.AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
 }

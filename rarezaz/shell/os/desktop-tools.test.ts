@@ -10,7 +10,7 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'desktop-tools-'));
   vi.stubEnv('HOME', home);
-  // Only a desktop with windows has programs for links.
+  // xdg-open consults scheme handlers only when there is a display.
   vi.stubEnv('DISPLAY', ':0');
   for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CURRENT_DESKTOP']) vi.stubEnv(name, '');
 });
@@ -31,13 +31,13 @@ test('links of a scheme open the program that was registered for it', async () =
   expect(readFileSync(opened, 'utf8')).toBe('1 kivotest://open/a%20b\n');
 });
 
-test('what nothing can open is refused with the reason', async () => {
-  // However long it takes: after some seconds a program that still runs counts as one that opened something.
+test('a failed open rejects with the reason', async () => {
+  // Disable the timeout, after which a slow opener would count as successful.
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   await expect(openWithDesktop(join(home, 'nowhere'))).rejects.toThrow('nowhere');
 });
 
-test('a program that was opened outlives the host, also when it complains about something', async () => {
+test('an opened program outlives the host, even when it writes to stderr', async () => {
   const survived = join(home, 'survived');
   const program = `while kill -0 "$1" 2>&-; do sleep 0.02; done; echo "a warning" >&2; echo > '${survived}'`;
   writeFileSync(join(home, 'xdg-open'), `#!/bin/sh\n(${program}) &\n`, { mode: 0o755 });

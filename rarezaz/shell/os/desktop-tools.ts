@@ -10,37 +10,38 @@ import { withTimeout } from '#base/with-timeout.ts';
 
 const run = promisify(execFile);
 
-/** Programs that start another one may stay with it until it ends: after this time the hand-over counts as done. */
-const HAND_OVER_MS = 3000;
+/** An opener may block until the program it started exits. Still running after this timeout counts as success. */
+const OPENER_TIMEOUT_MS = 3000;
 
 const opener: Readonly<Record<string, readonly [string, ...string[]]>> = {
   darwin: ['open'],
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
-/** Gives an address or a path to the program that the person has chosen for it. Rejects when there is none. */
+/** Opens a URL or path in the user's default program. Rejects when there is none. */
 export async function openWithDesktop(target: string): Promise<void> {
   const [program, ...args] = opener[process.platform] ?? ['xdg-open'];
   const folder = await mkdtemp(join(tmpdir(), 'kivo-open-'));
-  const path = join(folder, 'complaints');
-  const complaints = await open(path, 'w');
+  const path = join(folder, 'stderr');
+  const stderr = await open(path, 'w');
   try {
-    // The person's program inherits all this and goes on without the host. Were it a pipe, a warning written after the
-    // host's end would end the program too, with the person's work in it.
-    const child = spawn(program, [...args, target], { stdio: ['ignore', 'ignore', complaints.fd], detached: true });
-    const [code] = await withTimeout(HAND_OVER_MS, once(child, 'exit'), [0]);
+    // The opened program inherits stderr and outlives the host. With a pipe, writing a warning after the host's exit
+    // would kill it with SIGPIPE, so use a file.
+    const child = spawn(program, [...args, target], { stdio: ['ignore', 'ignore', stderr.fd], detached: true });
+    const [code] = await withTimeout(OPENER_TIMEOUT_MS, once(child, 'exit'), [0]);
     if (code !== 0) throw new Error((await readFile(path, 'utf8')).trim() || `${program} failed`);
   } finally {
-    await complaints.close();
+    await stderr.close();
+    // A leftover temp folder is no reason to fail.
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
 
 export async function revealInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
-  // Its exit code tells nothing.
+  // explorer exits with 1 even on success.
   if (process.platform === 'win32') return void (await run('explorer', [`/select,${path}`]).catch(() => {}));
-  // A comma would end the list's item.
+  // dbus-send splits array items at commas.
   const address = pathToFileURL(path).href.replaceAll(',', '%2C');
   const manager = ['--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'];
   const call = ['org.freedesktop.FileManager1.ShowItems', `array:string:${address}`, 'string:'];
@@ -57,12 +58,12 @@ interface Program {
   readonly icon: string;
 }
 
-/** Makes the program the desktop's handler of a scheme. Resolves with whether the desktop took it. */
+/** Registers the program as the handler of a URL scheme. Resolves with whether that succeeded. */
 export async function registerSchemeHandler(scheme: string, { appName, execPath, icon }: Program): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
-  // The plainest of the programs that read this line don't know quotes.
+  // xdg-open's generic fallback doesn't parse quotes in Exec.
   const isPlain = /^[\w/.+-]+$/.test(execPath);
   const program = isPlain ? execPath : `"${execPath.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
   const entry = [

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
 
-// A stand-in for the desktop's dialog program: notes its arguments and answers as the person would.
+// A fake dialog program that records its arguments and prints a canned answer.
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
@@ -23,8 +23,8 @@ function answer(text: string, code = 0): void {
 }
 const asked = (): string[] => readFileSync(join(folder, 'asked'), 'utf8').split('\0').slice(0, -1);
 
-test('several files, whatever their names hold', async () => {
-  // The program would tell every other letter as a question mark.
+test('selects several files, with line breaks and non-ASCII names', async () => {
+  // Under this locale the program would print non-ASCII characters as question marks.
   vi.stubEnv('LC_ALL', 'C');
   answer('/a/one\ntwo.txt\n/b/three.txt\n');
   const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
@@ -44,7 +44,7 @@ test('several files, whatever their names hold', async () => {
   expect(readFileSync(join(folder, 'charmap'), 'utf8')).toBe('UTF-8\n');
 });
 
-test('a dialog that is closed chooses nothing', async () => {
+test('a dismissed dialog selects nothing', async () => {
   answer('', 1);
   expect(await showOpenDialog({ select: 'folder' })).toEqual([]);
   expect(await showSaveDialog({ defaultPath: '/home/a/b.txt' })).toBeUndefined();
@@ -53,7 +53,7 @@ test('a dialog that is closed chooses nothing', async () => {
   expect(await showMessageBox(box, 'Host')).toBe(1);
 });
 
-test('a message box answers with the number of the button', async () => {
+test('a message box resolves with the index of the button', async () => {
   answer('Later\n', 1);
   const box = {
     kind: 'warning',

@@ -7,7 +7,7 @@ type Dialog<Options> = Omit<Options, 'parent'>;
 export async function showOpenDialog(dialog: Dialog<OpenDialogOptions>, parent?: number): Promise<readonly string[]> {
   const kind = { file: [], files: ['--multiple', '--separator=\n'], folder: ['--directory'] }[dialog.select];
   const chosen = await show(['--file-selection', ...kind, ...fileArguments(dialog)], parent);
-  // A name may hold a line break, but only a new path begins with a slash after it.
+  // File names may contain line breaks, so split only before a slash.
   return chosen ? chosen.split(/\n(?=\/)/) : [];
 }
 
@@ -42,19 +42,19 @@ function fileArguments({ title, filters = [] }: { title?: string; filters?: read
   ];
 }
 
-/** Cameras and old programs write extensions in capitals. */
+/** Cameras and old programs write upper-case extensions. */
 function anyCase(extension: string): string {
   return extension.replace(/[a-z]/gi, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
 }
 
-/** Resolves with what was chosen; with nothing when the dialog was closed. */
+/** Resolves with the dialog's output, which is empty when it was dismissed. */
 function show(args: readonly string[], parent?: number): Promise<string> {
   if (process.platform !== 'linux') return Promise.reject(new Error('This desktop has no dialogs yet'));
   const attached = parent === undefined ? [] : ['--modal', `--attach=${parent}`];
   return new Promise((resolve, reject) => {
     const dialog = execFile('zenity', [...args, ...attached], { env: utf8Environment() }, (error, output) => {
       process.off('exit', close);
-      // 1 stands for "closed" and for every button of one's own.
+      // zenity exits with 1 when dismissed and for every extra button.
       if (error && error.code !== 1) {
         const text = error.code === 'ENOENT' ? 'Dialogs need the program "zenity": please install it' : error.message;
         reject(new Error(text));

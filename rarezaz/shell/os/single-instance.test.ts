@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { takeSingleInstance } from './single-instance.ts';
 
-test("a lock that can't be read is a failure, and no sign of another host", async () => {
+test('a corrupt lock file throws instead of counting as another host', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-lock-'));
   writeFileSync(join(folder, 'lock'), 'no database '.repeat(100));
   await expect(takeSingleInstance(folder, [], () => {})).rejects.toThrow('not a database');

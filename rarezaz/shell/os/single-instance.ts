@@ -8,18 +8,18 @@ import { parseJson } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 
 const SQLITE_BUSY = 5;
-/** A host that hangs takes the call and never answers it. */
-const ANSWER_LIMIT_MS = 5000;
+/** A hung host accepts the connection but never answers. */
+const ANSWER_TIMEOUT_MS = 5000;
 /**
- * How long a host that has the folder may take to listen, having only just started, or else to end: its windows, its
- * pages' last calls and its services have their time for that one after the other.
+ * How long to wait for the lock holder to either start listening or exit. It covers the timeouts of a graceful shutdown
+ * (windows, last page calls, services), which run in sequence.
  */
-const CHANGE_LIMIT_MS = 20_000;
+const TAKEOVER_TIMEOUT_MS = 20_000;
 
 /**
- * Makes this process the one host of the folder, and hears the command lines of later starts. Resolves with the function
- * that ends the hearing: a later start then waits for this process to end, and takes its place. When another host has the
- * folder, that one gets `argv`, and this resolves with nothing.
+ * Takes the folder's single-instance lock and listens for the command lines of later starts. Resolves with a function
+ * that stops listening; a later start then waits for this process to exit and takes over. If another host holds the
+ * lock, forwards `argv` to it and resolves with `undefined`.
  */
 export async function takeSingleInstance(
   folder: string,
@@ -29,20 +29,21 @@ export async function takeSingleInstance(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = socketAddress(folder);
   for (const start = performance.now(); !takeLock(join(folder, 'lock')); await delay(50)) {
-    const isSettled = await withTimeout(ANSWER_LIMIT_MS, handOver(address, argv), true);
-    if (isSettled || performance.now() - start > CHANGE_LIMIT_MS) return undefined;
+    const isSettled = await withTimeout(ANSWER_TIMEOUT_MS, forwardArgv(address, argv), true);
+    if (isSettled || performance.now() - start > TAKEOVER_TIMEOUT_MS) return undefined;
   }
-  // A host that was killed leaves its socket behind; holding the lock, this process may clear it away.
+  // A killed host leaves a stale socket. Removing it is safe while holding the lock.
   if (process.platform !== 'win32') rmSync(address, { force: true });
   const server = createServer(socket => {
     let text = '';
     socket.setEncoding('utf8').on('data', data => {
       text += data;
     });
+    // A client that disconnects early is harmless.
     socket.on('error', () => {});
     socket.on('end', () => {
       socket.end();
-      // A start that was killed while it spoke has said nothing.
+      // Ignore a truncated message from a process that was killed mid-write.
       const argv = parseJson(text);
       if (Array.isArray(argv)) onSecondStart(argv);
     });
@@ -54,7 +55,7 @@ export async function takeSingleInstance(
 
 const locks: DatabaseSync[] = [];
 
-/** The system takes this lock back when the process ends, however it ends, which no file of one's own could promise. */
+/** Uses an SQLite lock because the OS releases it however the process exits, unlike a plain lock file. */
 function takeLock(path: string): boolean {
   const lock = new DatabaseSync(path);
   try {
@@ -63,15 +64,15 @@ function takeLock(path: string): boolean {
     return true;
   } catch (error) {
     lock.close();
-    // The lower byte is the kind of failure. Any other than this one is no sign of another host.
+    // The low byte is the primary result code. Only SQLITE_BUSY means that another host is running.
     const isBusy = ((error as { errcode?: number }).errcode ?? 0) % 256 === SQLITE_BUSY;
     if (isBusy) return false;
     throw error;
   }
 }
 
-/** Resolves with whether the other host has taken it. */
-function handOver(address: string, argv: readonly string[]): Promise<boolean> {
+/** Resolves with whether the running host received `argv`. */
+function forwardArgv(address: string, argv: readonly string[]): Promise<boolean> {
   return new Promise(resolve => {
     const socket = connect(address, () => socket.end(JSON.stringify(argv)));
     socket.on('error', () => resolve(false));
@@ -85,6 +86,7 @@ function socketAddress(folder: string): string {
   }
   const path = join(folder, 'socket');
   if (path.length < 100 || process.platform !== 'linux') return path;
-  // A socket's address has room for about 100 characters: a long one goes by way of its folder, which stays open for it.
+  // Unix socket paths are limited to about 100 characters, so reach a long one through an open descriptor of its
+  // folder.
   return `/proc/self/fd/${openSync(folder, 'r')}/socket`;
 }

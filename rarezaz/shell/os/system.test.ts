@@ -11,7 +11,7 @@ test.each([
   [{ LANG: 'C.UTF-8' }, [Intl.DateTimeFormat().resolvedOptions().locale]],
 ])('the languages of %j', (env, languages) => expect(systemLanguages(env)).toEqual(languages));
 
-test('the folders that the person has chosen, and those of a host of its own', () => {
+test('paths follow user-dirs.dirs and KIVO_RAREZAZ_DATA_DIR', () => {
   const config = mkdtempSync(join(tmpdir(), 'system-'));
   writeFileSync(
     join(config, 'user-dirs.dirs'),

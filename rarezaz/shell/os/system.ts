@@ -7,7 +7,7 @@ import type { PathName } from '../desktop-shell.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-/** Where this desktop keeps the person's things. */
+/** The platform's standard folders. */
 export function systemPath(name: PathName, appName: string, env: Environment = process.env): string {
   const home = homedir();
   switch (name) {
@@ -22,7 +22,7 @@ export function systemPath(name: PathName, appName: string, env: Environment = p
       if (process.platform === 'win32') return env.APPDATA ?? join(home, 'AppData', 'Roaming');
       return configFolder(env);
     case 'userData':
-      // A host with a data folder of its own, as in tests, never meets the person's windows, lock and storage.
+      // A host with its own data folder, as in tests, must not share the user's lock and browser profile.
       return env.KIVO_RAREZAZ_DATA_DIR
         ? join(env.KIVO_RAREZAZ_DATA_DIR, 'shell')
         : join(systemPath('appData', appName, env), appName);
@@ -33,7 +33,7 @@ function configFolder(env: Environment): string {
   return env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }
 
-/** Linux desktops let people choose, and translate, the names of these folders. */
+/** On Linux, users can rename and localize these folders in user-dirs.dirs. */
 function chosenFolder(name: string, env: Environment): string | undefined {
   if (process.platform !== 'linux') return undefined;
   try {
@@ -47,12 +47,12 @@ function chosenFolder(name: string, env: Environment): string | undefined {
 
 export function systemVersion(): string {
   if (process.platform !== 'darwin') return release();
-  // The kernel counts differently from the system that people know.
+  // `os.release()` is the Darwin kernel's version, not that of macOS.
   const about = readFileSync('/System/Library/CoreServices/SystemVersion.plist', 'utf8');
   return /<key>ProductVersion<\/key>\s*<string>(.+?)</.exec(about)?.[1] ?? release();
 }
 
-/** The languages that the person reads, the most wanted first. */
+/** The user's languages, most preferred first. */
 export function systemLanguages(env: Environment = process.env): readonly string[] {
   const names = [...(env.LANGUAGE ?? '').split(':'), env.LC_ALL || env.LC_MESSAGES || env.LANG || ''];
   const tags = names
@@ -62,15 +62,15 @@ export function systemLanguages(env: Environment = process.env): readonly string
 }
 
 /**
- * For programs that take or tell names of files: under a plain locale they lose all letters but English ones. That is also
- * what one gets whose locale was never installed.
+ * An environment for programs that handle file names. Under the C locale, which is also the fallback for a locale that
+ * isn't installed, they garble non-ASCII characters.
  */
 export function utf8Environment(): NodeJS.ProcessEnv {
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return !stdout || stdout.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
 }
 
-const darkModeQuestions: Readonly<Record<string, readonly [program: string, args: readonly string[], dark: RegExp]>> = {
+const darkModeQueries: Readonly<Record<string, readonly [program: string, args: readonly string[], dark: RegExp]>> = {
   linux: [
     'dbus-send',
     [
@@ -92,9 +92,9 @@ const darkModeQuestions: Readonly<Record<string, readonly [program: string, args
   ],
 };
 
-/** Whether the desktop has dark colours, asked before there is a window that could tell. */
+/** Whether the desktop is in dark mode. Needed at startup, before any window can report it. */
 export async function systemIsDark(): Promise<boolean> {
-  const question = darkModeQuestions[process.platform];
+  const question = darkModeQueries[process.platform];
   if (!question || (process.platform === 'linux' && !process.env.DBUS_SESSION_BUS_ADDRESS)) return false;
   const [program, args, dark] = question;
   try {

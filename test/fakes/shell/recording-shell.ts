@@ -26,7 +26,7 @@ import type {
 } from '#rarezaz/shell/desktop-shell.ts';
 import { RecordingWindow } from './recording-window.ts';
 
-type OptionalPiece = Exclude<
+type OptionalFeature = Exclude<
   keyof { [Name in keyof DesktopShell as undefined extends DesktopShell[Name] ? Name : never]: true },
   'focusedWindow'
 >;
@@ -36,19 +36,18 @@ export interface RecordingOptions {
   readonly paths?: Partial<Record<PathName, string>>;
   readonly languages?: readonly string[];
   readonly isPackaged?: boolean;
-  /** False when another host is said to run. */
+  /** False simulates another running host. */
   readonly isFirstInstance?: boolean;
-  /** What this desktop lacks; it has everything else. */
-  readonly without?: readonly OptionalPiece[];
+  /** Optional features to leave out. */
+  readonly without?: readonly OptionalFeature[];
   readonly fetch?: typeof fetch;
 }
 
-// Taken before a host under test puts its own in this place.
+// Captured before a host under test replaces the global.
 const runtimeFetch = fetch;
 
 /**
- * A desktop without a screen, for tests of the host: everything the host does to it stays here as an object to look at,
- * and the tests play the person and the system.
+ * A fake shell for host tests. It records everything the host does, and lets tests simulate the user and the system.
  */
 export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
@@ -71,7 +70,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   readonly children: ChildProcess[] = [];
   exitCode: number | undefined;
 
-  /** What the person answers; each dialog shown is kept with its options. */
+  /** The user's answers to dialogs. Each dialog's options are recorded in `dialogs`. */
   readonly answers: { open: readonly string[]; save: string | undefined; messageBox: number } = {
     open: [],
     save: undefined,
@@ -89,7 +88,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   readonly trayIcons: RecordingTrayIcon[] = [];
   readonly badges: string[] = [];
   readonly shortcuts = new Map<string, () => void>();
-  /** Accelerators that another program holds. */
+  /** Accelerators that another program has registered. */
   readonly takenShortcuts = new Set<string>();
   readonly notified: Parameters<NonNullable<DesktopShell['notifications']>['show']>[0][] = [];
   readonly secrets = new Map<string, string>();
@@ -119,8 +118,8 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.isPackaged = options.isPackaged ?? false;
     this.preferredSystemLanguages = options.languages ?? ['en-US'];
 
-    const has = <Piece>(name: OptionalPiece, piece: Piece): Piece | undefined =>
-      options.without?.includes(name) ? undefined : piece;
+    const has = <Feature>(name: OptionalFeature, feature: Feature): Feature | undefined =>
+      options.without?.includes(name) ? undefined : feature;
     this.menus = has('menus', {
       setApplicationMenu: menu => void this.applicationMenus.push(menu),
       setWindowMenu: (window, menu) => void this.windowMenus.set(window, menu),
@@ -191,7 +190,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.#quitHandlers.push(handler);
   }
 
-  /** Notes the exit code and ends the caller, as the real one ends the process. */
+  /** Records the exit code and throws, since the real one never returns. */
   exit(code: number): never {
     this.exitCode = code;
     throw new Error(`The host has ended itself with exit code ${code}`);
@@ -239,7 +238,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.#handlers.set(channel, handler);
   }
 
-  /** Plays a page that calls the host. Request and reply cross as copies, as they do between processes. */
+  /** Simulates a page calling the host. Request and reply are cloned, as they are between processes. */
   async call(window: ShellWindow, channel: string, request?: unknown): Promise<unknown> {
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`No handler for the channel "${channel}"`);
@@ -259,7 +258,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.schemes.set(scheme, handler);
   }
 
-  /** Plays a page that shows an address of a scheme of the host's own. */
+  /** Simulates a page loading a custom-scheme URL. */
   async request(url: string): Promise<SchemeAnswer> {
     const handler = this.schemes.get(new URL(url).protocol.slice(0, -1));
     if (!handler) throw new Error(`No handler for ${url}`);
@@ -339,7 +338,7 @@ export class RecordingTrayIcon extends Emitter<{ click: [] }> {
   }
 }
 
-/** A test plays the release feed: it sets `nextCheck` and emits the events. */
+/** Tests simulate the release feed by setting `nextCheck` and emitting events. */
 export class RecordingUpdateClient extends Emitter<UpdateEvents> implements UpdateClient {
   settings: UpdateSettings | undefined;
   checks = 0;
@@ -360,7 +359,7 @@ export class RecordingUpdateClient extends Emitter<UpdateEvents> implements Upda
   }
 }
 
-/** The item that one reaches by these labels, or by the role of a standard item or menu. */
+/** Finds an item by its path of labels. Standard items and menus match by role. */
 export function menuItem(menu: Menu | undefined, ...labels: readonly string[]): MenuItem {
   const [label, ...rest] = labels;
   const item = menu?.find(each => ('label' in each && each.label === label) || ('role' in each && each.role === label));

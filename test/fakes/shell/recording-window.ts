@@ -16,7 +16,7 @@ export class RecordingPage implements ShellPage {
   isDestroyed = false;
   /** The events the host sent to this page, oldest first. */
   readonly received: { readonly event: string; readonly payload: unknown }[] = [];
-  /** Plays the page that runs a script of the host. */
+  /** Simulates the page's side of `executeScript`. */
   runScript: (text: string) => unknown = () => undefined;
 
   send(event: string, payload?: unknown): void {
@@ -71,7 +71,7 @@ export class RecordingWindow extends Emitter<WindowEvents> implements ShellWindo
     this.isMinimized = false;
   }
 
-  /** As on a real desktop, the window is still there when this returns. */
+  /** Asynchronous like the real one: the window still exists when this returns. */
   close(): void {
     if (this.isDestroyed) return;
     this.emit('closing');
@@ -95,14 +95,14 @@ export class RecordingWindow extends Emitter<WindowEvents> implements ShellWindo
     this.#pressed = pressed;
   }
 
-  /** Plays the person who drags the window or its edge. */
+  /** Simulates the user moving or resizing the window. */
   moveTo(bounds: Bounds): void {
     const resized = bounds.width !== this.bounds.width || bounds.height !== this.bounds.height;
     this.bounds = bounds;
     this.emit(resized ? 'resize' : 'move');
   }
 
-  /** Plays the person who presses a key; says whether the press reached the page. */
+  /** Simulates a key press. Returns whether it reached the page. */
   press(input: Partial<KeyCombination> & { readonly key: string }): boolean {
     const full: KeyInput = { type: 'keyDown', control: false, meta: false, shift: false, alt: false, ...input };
     const isCaptured = this.#captured.some(
