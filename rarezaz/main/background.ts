@@ -1,4 +1,4 @@
-/** Lets work go on that nobody waits for. An unhandled rejection would end the process, so a failure is logged. */
+/** For promises that nobody awaits: logs a rejection, which would otherwise crash the process. */
 export function inBackground(what: string, work: Promise<unknown>): void {
   work.catch(error => console.error(`[${what}] failed in the background:`, error));
 }

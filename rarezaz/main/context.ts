@@ -14,7 +14,7 @@ import type { HostUpdater } from './updates/updater.ts';
 import type { AppWindows } from './windows/app-windows.ts';
 import type { Broadcast } from './windows/page-events.ts';
 
-/** The host's services. Start-up makes them once; handlers and menus reach them only through here. */
+/** The host's services. Created once at startup and passed to IPC handlers and menus. */
 export interface HostContext {
   readonly shell: DesktopShell;
   readonly runtime: RarezazRuntime;
@@ -29,7 +29,7 @@ export interface HostContext {
   readonly launchers: Launchers;
   readonly updater: HostUpdater;
   readonly telemetry: Telemetry;
-  /** The language of the host's own texts. */
+  /** The locale of the host's own UI. */
   readonly locale: UiLocale;
   readonly broadcast: Broadcast;
 }

@@ -1,7 +1,7 @@
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
 
-/** A refusal at the host's boundary, with a status in the sense of HTTP. */
+/** A rejected IPC request, with an HTTP-style status. */
 export class RouteError extends Error {
   override readonly name = 'RouteError';
   readonly status: number;
@@ -14,11 +14,11 @@ export class RouteError extends Error {
   }
 }
 
-/** For what this version of the host has a name but no means for yet. */
+/** For a feature that is in the IPC contract but not implemented yet. */
 export const notAvailable = (what: string): RouteError =>
   new RouteError(`${what}: not available in this version of ${PRODUCT_NAME}`, 501, 'not_available');
 
-/** A call to the service that failed or was never made. Without a status no answer came. */
+/** A failed call to the service. `status` is undefined if there was no response. */
 export class CloudError extends Error {
   override readonly name = 'CloudError';
   readonly status: number | undefined;
@@ -31,7 +31,7 @@ export class CloudError extends Error {
   }
 }
 
-/** What a page is told of a failure. */
+/** Serializes an error for a page. */
 export function failure(thrown: unknown): IpcErrorEnvelope {
   if (!Error.isError(thrown)) return { __kivoIpcError: true, message: String(thrown) };
   const { message } = thrown;

@@ -8,10 +8,7 @@ import type { DesktopShell } from '../shell/desktop-shell.ts';
 
 const CATALOGS: Readonly<Record<UiLocale, MessageTree>> = { en, 'zh-Hans': zhHans, ja };
 
-/**
- * The translator for menus, dialogs and notifications. It inserts values and interprets nothing else, so the host's
- * own texts hold no plurals.
- */
+/** The translator for menus, dialogs and notifications. It only substitutes `{name}` placeholders: no ICU plurals. */
 export function makeT(locale: string): Translator {
   const fallback = CATALOGS[defaultUiLocale];
   const catalog = ownField<MessageTree>(CATALOGS, locale) ?? fallback;
@@ -22,6 +19,6 @@ export function makeT(locale: string): Translator {
   };
 }
 
-/** The language of the host's own texts: the first of the person's languages that it speaks. */
+/** The first of the user's preferred languages that the host supports. */
 export const hostLocale = (shell: Pick<DesktopShell, 'preferredSystemLanguages'>): UiLocale =>
   pickLocaleFromAcceptLanguage(shell.preferredSystemLanguages.join()) ?? defaultUiLocale;

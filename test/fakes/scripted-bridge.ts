@@ -8,14 +8,14 @@ export type HostScript = {
 };
 
 export interface ScriptedBridge extends PageBridge {
-  /** What the page asked, as channel and request. */
+  /** The recorded calls. */
   readonly calls: (readonly [channel: string, request?: unknown])[];
   emit<Event extends HostEvent>(event: Event, payload: HostEvents[Event]): void;
-  /** How many subscriptions are open. */
+  /** The number of active subscriptions. */
   readonly listening: number;
 }
 
-/** Plays the host to code of its pages: answers by the script, and refuses what the script doesn't name. */
+/** A fake host for page code: replies from the script, and rejects channels that the script lacks. */
 export function createScriptedBridge(script: HostScript, isStandalone = false): ScriptedBridge {
   const calls: ScriptedBridge['calls'] = [];
   const subscriptions = new Set<{ readonly event: string; readonly callback: (payload: never) => void }>();

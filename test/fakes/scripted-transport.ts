@@ -1,13 +1,13 @@
 import { createBrowserTransport } from '#platform/runtime/transport/browser-transport.ts';
 import type { AgentStreamEvent, AgentStreamItem, RuntimeTransport } from '#platform/runtime/transport/transport.ts';
 
-/** A transport of which a test writes only the calls that it expects; every other one fails. */
+/** A transport with only the given methods; any other call rejects. */
 export function scriptedTransport(calls: Partial<RuntimeTransport>): RuntimeTransport {
   const unexpected = (...[request]: unknown[]) => Promise.reject(new Error(`unexpected request: ${request}`));
   return { ...createBrowserTransport(unexpected), ...calls };
 }
 
-/** A stream that a test feeds while its reader waits. */
+/** An async iterable that a test pushes values into. */
 export class FedStream<T> implements AsyncIterable<T> {
   readonly #items: IteratorResult<T>[] = [];
   #failure: { error: unknown } | undefined;
@@ -40,7 +40,7 @@ export class FedStream<T> implements AsyncIterable<T> {
   }
 }
 
-/** Events as the service numbers them, from `first` on. */
+/** Adds consecutive sequence numbers, starting at `first`. */
 export const numbered = (events: AgentStreamEvent[], first = 1): AgentStreamItem[] =>
   events.map((ev, index) => ({ ev, seq: first + index }));
 

@@ -35,7 +35,7 @@ afterEach(() => {
   data.close();
 });
 
-test('an app opens with its latest session, made when there is none', async () => {
+test('opens an app with its latest session, creating one if needed', async () => {
   const opened = await sessions.open('a');
   expect(opened).toMatchObject({
     app: { id: 'a' },
@@ -56,14 +56,14 @@ test('an app opens with its latest session, made when there is none', async () =
   expect(await sessions.list('a')).toEqual([newer, opened.session]);
 });
 
-test('an app that is gone, revoked or never was does not open', async () => {
+test('refuses to open a removed, revoked or unknown app', async () => {
   await expect(sessions.open('c')).rejects.toThrow('app is not installed');
   await expect(sessions.create('c')).rejects.toThrow('app not found');
   apps.setRevoked('a', true);
   await expect(sessions.open('a')).rejects.toThrow('This app has been revoked by its author or the platform');
 });
 
-test('the Builder’s preview has one session for each app, which takes up new keys of the initial state', async () => {
+test('reuses one preview session per app and merges new initial-state keys', async () => {
   const { id } = await sessions.preview('a');
   await updateSessionState('ada', id, { tab: 2 });
   expect(await sessions.preview('a')).toEqual({ id, initialState: { tab: 2, filter: {} } });
@@ -71,7 +71,7 @@ test('the Builder’s preview has one session for each app, which takes up new k
   expect(await sessions.resolveId('a')).not.toBe(id);
 });
 
-test('chats with the main agents come from the service, which never holds an app up', async () => {
+test('fetches main agents’ chats from the service, with a timeout', async () => {
   const asked = { id: 'm1', role: 'user', text: 'Hello', attachments: [1] };
   const answered = { id: 'm2', role: 'assistant', text: 'Hi', blocks: [], tools: [], status: 'done' };
   agentMessages.mockResolvedValue({ guide: [asked, answered] });

@@ -21,7 +21,7 @@ import type { CloudCalls } from '../cloud/endpoints.ts';
 import type { RarezazRuntime } from '../runtime/runtime.ts';
 import type { AppStore } from './apps.ts';
 
-/** The longest wait for the service's chats while an app opens: a slow network must not hold up a window. */
+/** Timeout for fetching agent chats while an app opens, so that a slow network doesn't block the window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
 
 const MAX_LISTED = 100;
@@ -38,14 +38,14 @@ export class AppSessions {
     this.#cloud = cloud;
   }
 
-  /** All that the app's window needs. Without the asked session, the latest one. */
+  /** Loads everything the app's window needs. Falls back to the latest session. */
   async open(appId: string, sessionId?: string): Promise<OpenedApp> {
     const app = await this.#apps.get(appId);
     if (!app) throw new Error('app is not installed');
     if (app.revoked) throw new Error('This app has been revoked by its author or the platform');
     const loaded = await this.#load(appId);
     const session = await this.#choose(loaded, sessionId);
-    // This may wait for the service; the state is read after it, as it is then.
+    // Fetch the chats first: it can be slow, and state read before it could be stale.
     const initialMessages = await this.#agentChats(loaded, session.id);
     return {
       app,
@@ -58,12 +58,12 @@ export class AppSessions {
     };
   }
 
-  /** The id of the session that a window of the app shows: the asked one, or the latest, made when there is none. */
+  /** Resolves the session a window shows: the requested one, else the latest, which is created if needed. */
   async resolveId(appId: string, sessionId?: string): Promise<string> {
     return (await this.#choose(await this.#load(appId), sessionId)).id;
   }
 
-  /** The newest first. */
+  /** Newest first. */
   async list(appId: string): Promise<SessionSummary[]> {
     const { owner } = this.#viewer;
     const sessions = await listSessions(owner.userId, appId, 'runtime', owner, { limit: MAX_LISTED });
@@ -80,7 +80,7 @@ export class AppSessions {
     return toSummary(session);
   }
 
-  /** The one session behind the Builder's preview of the app. */
+  /** Gets or creates the app's single Builder preview session. */
   async preview(appId: string): Promise<{ readonly id: string; readonly initialState: SessionState }> {
     const { ownerId, spec } = await this.#load(appId);
     const initialState = spec.session?.initialState;
@@ -95,25 +95,24 @@ export class AppSessions {
   }
 
   async #choose({ id, ownerId, name, spec }: LoadedApp, sessionId: string | undefined): Promise<SessionRecord> {
-    const asked = sessionId === undefined ? null : await loadSessionForViewer(this.#viewer, sessionId);
-    if (asked?.appId === id) return asked;
+    const requested = sessionId === undefined ? null : await loadSessionForViewer(this.#viewer, sessionId);
+    if (requested?.appId === id) return requested;
     return getOrCreateLatestSession(ownerId, id, this.#viewer.owner, spec.session?.initialState, name);
   }
 
-  /** Agents run in the service, which keeps their chats; one that is kept here as well comes first. */
+  /** Agent chats are stored by the service, but a local transcript takes precedence. */
   async #agentChats({ id, spec }: LoadedApp, sessionId: string): Promise<AgentMessage[]> {
     const names = Object.entries(spec.agents ?? {}).flatMap(([name, { mode }]) => (mode === 'main' ? name : []));
-    const inService = await this.#cloudChats(id, sessionId, names);
+    const remote = await this.#cloudChats(id, sessionId, names);
     const chats = names.map(async name => {
-      const here = await listUiMessages(innerAgentSessionEntries, sessionId, innerAgentSubpath(name));
-      const messages =
-        here.length > 0 ? here : ((ownField(inService, name) ?? []).filter(isPlainRecord) as UiMessage[]);
+      const local = await listUiMessages(innerAgentSessionEntries, sessionId, innerAgentSubpath(name));
+      const messages = local.length > 0 ? local : ((ownField(remote, name) ?? []).filter(isPlainRecord) as UiMessage[]);
       return messages.map(message => toAgentMessage(name, message));
     });
     return (await Promise.all(chats)).flat();
   }
 
-  /** A slow or absent service means an empty chat, not a failure. */
+  /** A timeout or a failed request gives empty chats, so that apps still open offline. */
   async #cloudChats(appId: string, sessionId: string, names: readonly string[]): Promise<Chats> {
     if (!this.#cloud || names.length === 0) return {};
     const chats = this.#cloud.agentMessages(appId, sessionId, names).catch(() => ({}));
@@ -121,7 +120,7 @@ export class AppSessions {
   }
 }
 
-/** Agent name to messages. */
+/** Messages by agent name. */
 type Chats = Awaited<ReturnType<CloudCalls['agentMessages']>>;
 
 const toSummary = ({ id, name, createdAt }: SessionRecord): SessionSummary => ({

@@ -30,7 +30,7 @@ const install = (document: unknown, more: object = {}) =>
 const records = () => readdirSync(join(data.folder, 'installs'));
 
 describe('an install', () => {
-  test('is listed with what its document says', async () => {
+  test('is listed with its document’s metadata', async () => {
     const { meta, ...rest } = spec('a/b%', {}, { de: 'Notizen', en: 'Notes' });
     const document = { ...rest, meta: { ...meta, target: 'rarezaz', description: 'All notes' } };
     const result = await install(document);
@@ -50,7 +50,7 @@ describe('an install', () => {
     expect(records()).toEqual(['a%2Fb%25.json']);
   });
 
-  test('is refused with nothing written when this host lacks something or can’t read the document', async () => {
+  test('of an incompatible or invalid document is refused and writes nothing', async () => {
     const missing = await install(spec('a', page({ type: 'FutureWidget' })));
     expect(missing).toMatchObject({
       ok: false,
@@ -66,7 +66,7 @@ describe('an install', () => {
     expect([await apps.list(), await db.select().from(appRows), records()]).toEqual([[], [], []]);
   });
 
-  test('again keeps the data and what the host remembers, and clears the marks that no longer hold', async () => {
+  test('over an existing app keeps data and settings, and clears stale marks', async () => {
     vi.useFakeTimers({ now: 1000, toFake: ['Date'] });
     const author = { userId: 'u1', username: 'grace' };
     await install(spec('a'), { author, versionId: 'v1' });
@@ -97,7 +97,7 @@ describe('an install', () => {
     expect(await apps.get('a')).toMatchObject({ updateAvailable: null });
   });
 
-  test('of several apps of one name at once gives each a slug of its own', async () => {
+  test('of several same-named apps concurrently gives each a unique slug', async () => {
     const ids = ['12345678-a', '12345678-b', '12345678-c'];
     const results = await Promise.all(ids.map(id => install(spec(id))));
     expect(results.every(({ ok }) => ok)).toBe(true);
@@ -105,7 +105,7 @@ describe('an install', () => {
     expect(slugs.map(({ slug }) => slug).sort()).toEqual(['notes-12345678', 'notes-12345678-b', 'notes-12345678-c']);
   });
 
-  test('brings its assets, and reaches nobody when one is refused', async () => {
+  test('stores its assets, and emits no event if one is rejected', async () => {
     const installed = vi.fn();
     apps.on('installed', installed);
     const asset = { name: 'logo.png', mimeType: 'image/png', bytes: new Uint8Array(3) };
@@ -116,7 +116,7 @@ describe('an install', () => {
   });
 });
 
-test('the list passes over strangers in its folder and judges apps by this very host', async () => {
+test('the list skips foreign files and rechecks compatibility with this host', async () => {
   await install(spec('a'));
   const folder = join(data.folder, 'installs');
   const record = JSON.parse(readFileSync(join(folder, 'a.json'), 'utf8'));
@@ -134,7 +134,7 @@ test('the list passes over strangers in its folder and judges apps by this very 
   expect(await apps.get('a')).toMatchObject({ compatible: false, missing: [{ kind: 'op', name: 'platform.future' }] });
 });
 
-test('a removal takes row, record and data, also of an app without a record', async () => {
+test('removal deletes the row, record and data, even if the record is missing', async () => {
   const removed = vi.fn();
   apps.on('removed', removed);
   await install(spec('a'));
@@ -146,7 +146,7 @@ test('a removal takes row, record and data, also of an app without a record', as
   expect(removed).toHaveBeenLastCalledWith('a', null);
 });
 
-test('a draft from the Builder replaces the local one only where this host can run it', async () => {
+test('a Builder draft replaces the local one only if it is compatible', async () => {
   await install(spec('a'), { verified: true, permissions: ['clipboard'] });
   expect(await apps.applyPreviewSpec('a', spec('a', {}, 'Draft'))).toEqual({
     compatible: true,
@@ -161,7 +161,7 @@ test('a draft from the Builder replaces the local one only where this host can r
   expect(await apps.get('a')).toMatchObject({ name: 'Draft' });
 });
 
-test('windows learn of an app what its document declares', async () => {
+test('rarezazMeta returns the document’s window settings', async () => {
   const rarezaz = { sessions: 'documents', window: { remember: false } };
   const meta = { id: 'a', name: 'Notes', target: 'rarezaz', rarezaz };
   await install({ ...spec('a'), meta, session: { mode: 'single' } });

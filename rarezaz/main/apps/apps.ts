@@ -41,7 +41,7 @@ export interface InstallSpecInput {
     | undefined;
 }
 
-/** What windows and launchers read of an app before any page exists. */
+/** The part of an app's document that windows and launchers need before a page is loaded. */
 export interface RarezazAppMeta {
   readonly target: AppTarget;
   readonly rarezaz: AppRarezaz | undefined;
@@ -58,8 +58,8 @@ interface AppStoreEvents {
 }
 
 /**
- * The apps installed on this device. Each has two halves: its row in the database, to which all of its data belongs, and
- * its install record. An update never touches the data; a removal deletes all of it.
+ * The apps installed on this device. Each has a database row, which owns all its data, and an install record. An update
+ * keeps the data; a removal deletes it.
  */
 export class AppStore extends Emitter<AppStoreEvents> {
   /** Owns every app on this device. */
@@ -73,7 +73,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     this.#records = new InstallRecords(join(dataDir, 'installs'));
   }
 
-  /** The one way by which an app reaches this device. What this host can't run or read is refused; nothing is written. */
+  /** Every install goes through here. An incompatible or invalid document is refused before anything is written. */
   async installSpec(input: InstallSpecInput): Promise<InstallResult> {
     const { requires, report, minHostVersion } = checkSpecAgainstHost(input.spec, input.requires);
     const refusal = { ok: false, reason: 'incompatible', missing: report.missing, minHostVersion } as const;
@@ -95,15 +95,15 @@ export class AppStore extends Emitter<AppStoreEvents> {
       await writeAsset({ ...asset, tenantId: this.tenantId, appId: id, scope: 'app-asset' });
     }
 
-    const earlier = this.#records.read(id);
+    const previous = this.#records.read(id);
     const versionId = input.versionId ?? null;
-    const update = earlier?.updateAvailable;
+    const update = previous?.updateAvailable;
     const record: InstallRecord = {
       appId: id,
-      installedAt: earlier?.installedAt ?? now.toISOString(),
+      installedAt: previous?.installedAt ?? now.toISOString(),
       updatedAt: now.toISOString(),
       source: input.source,
-      author: input.author ?? earlier?.author ?? null,
+      author: input.author ?? previous?.author ?? null,
       verified: input.verified ?? false,
       provenance: input.provenance ?? (input.source === 'own' ? 'own' : 'local'),
       versionId,
@@ -113,13 +113,13 @@ export class AppStore extends Emitter<AppStoreEvents> {
       revoked: false,
       updateAvailable: update && update.versionId !== versionId ? update : null,
     };
-    const { launcher, launchAtLogin, windowBounds } = earlier ?? {};
+    const { launcher, launchAtLogin, windowBounds } = previous ?? {};
     this.#records.write({ ...record, launcher, launchAtLogin, windowBounds });
     this.emit('installed', id);
     return { ok: true, app: toInstalledApp(record, title) };
   }
 
-  /** One at a time, so that two apps of one name never choose the same slug. */
+  /** Queued, so that two apps with the same name can't race for a slug. */
   #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
     const { id } = spec.meta;
     return this.#rowWrites.run(async () => {
@@ -140,8 +140,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
   }
 
   /**
-   * Keeps the local draft in step with the Builder, so that the preview's operations and collections are those that the
-   * person sees. A document that this host can't run leaves the earlier one in place.
+   * Installs the Builder's current draft, so that the preview runs the operations and collections the user sees. An
+   * incompatible draft leaves the previous one installed.
    */
   async applyPreviewSpec(appId: string, spec: unknown): Promise<PreviewSpecResult> {
     const { author, verified, permissions } = this.#records.read(appId) ?? {};
@@ -151,7 +151,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return { compatible: false, missing: result.missing ?? [], minHostVersion: result.minHostVersion ?? '' };
   }
 
-  /** The last installed or updated first. */
+  /** Most recently installed or updated first. */
   async list(): Promise<InstalledApp[]> {
     const rows = await db.select({ id: apps.id, name: apps.name, description: apps.description }).from(apps);
     const titles = new Map(rows.map(row => [row.id, row]));
@@ -179,7 +179,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     this.emit('removed', appId, launcher);
   }
 
-  /** Answers by the app's row alone, whether or not there is an install record. */
+  /** Reads only the database row, so it works without an install record. */
   async rarezazMeta(appId: string): Promise<RarezazAppMeta | null> {
     const row = await db
       .select({
@@ -200,12 +200,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
     };
   }
 
-  /** Undefined when the app is not installed, null when it came as a bare document. */
+  /** Undefined if the app is not installed, null if it was installed from an unversioned document. */
   installedVersion(appId: string): string | null | undefined {
     return this.#records.read(appId)?.versionId;
   }
 
-  // What the host remembers for an app. Without an install record there is nothing to remember it in.
+  // Per-app settings, stored in the install record. The setters do nothing for an app without one.
 
   setRevoked(appId: string, revoked: boolean): void {
     this.#records.update(appId, { revoked });
@@ -243,7 +243,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
   }
 }
 
-/** Whether the app can run is judged anew at each look: the host may have been updated since the install. */
+/** Compatibility is recomputed on every read, because the host may have been updated since the install. */
 function toInstalledApp(record: InstallRecord, { name, description }: AppTitle): InstalledApp {
   const { appId: id, requires } = record;
   const { report, minHostVersion } = checkSpecAgainstHost(null, requires);

@@ -1,11 +1,10 @@
-// How each installed app came to this device, and what the host remembers for it: one small JSON file for each app.
+// Each installed app's origin and per-app host settings, stored as one JSON file per app.
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPlainRecord } from '#base/records.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 
-/** The fields in the order in which they are written. */
 export interface InstallRecord
   extends Pick<
     InstalledApp,
@@ -23,21 +22,21 @@ export interface InstallRecord
     | 'updateAvailable'
   > {
   readonly appId: string;
-  // What the host itself remembers: a new install leaves it as it is.
+  // Host settings: a reinstall keeps them.
   readonly launcher?: LauncherRecord | undefined;
   readonly launchAtLogin?: boolean | undefined;
   readonly windowBounds?: Bounds | undefined;
 }
 
-/** The file in the desktop's own menus that opens the app. */
+/** The app's entry in the desktop's application menu. */
 export interface LauncherRecord {
   readonly path: string;
   readonly name: string;
 }
 
-const ENDING = '.json';
+const EXTENSION = '.json';
 
-/** Reads and writes at once, without waiting: no two changes of a record can cross. */
+/** All I/O is synchronous, so read-modify-write updates can't interleave. */
 export class InstallRecords {
   readonly #folder: string;
 
@@ -46,7 +45,7 @@ export class InstallRecords {
     mkdirSync(folder, { recursive: true });
   }
 
-  /** A file that can't be read, or holds something else, counts as no record. */
+  /** An unreadable or malformed file counts as no record. */
   read(appId: string): InstallRecord | undefined {
     try {
       const record: unknown = JSON.parse(readFileSync(this.#path(appId), 'utf8'));
@@ -62,7 +61,7 @@ export class InstallRecords {
     renameSync(`${path}.tmp`, path);
   }
 
-  /** Changes nothing when there is no record. A field set to `undefined` goes. */
+  /** Does nothing if there is no record. A field set to `undefined` is removed. */
   update(appId: string, change: Partial<InstallRecord>): void {
     const record = this.read(appId);
     if (record) this.write({ ...record, ...change });
@@ -72,20 +71,20 @@ export class InstallRecords {
     rmSync(this.#path(appId), { force: true });
   }
 
-  /** In the order in which the folder lists them. */
+  /** In directory order. */
   all(): InstallRecord[] {
     return readdirSync(this.#folder)
-      .filter(name => name.endsWith(ENDING))
-      .flatMap(name => this.read(decode(name.slice(0, -ENDING.length))) ?? []);
+      .filter(name => name.endsWith(EXTENSION))
+      .flatMap(name => this.read(decode(name.slice(0, -EXTENSION.length))) ?? []);
   }
 
-  /** Ids may hold any character, a slash included. */
+  /** Encoded, because an id may contain any character, including a slash. */
   #path(appId: string): string {
-    return join(this.#folder, encodeURIComponent(appId) + ENDING);
+    return join(this.#folder, encodeURIComponent(appId) + EXTENSION);
   }
 }
 
-/** Other files may lie in the folder. */
+/** Tolerates foreign files whose names aren't valid percent-encoding. */
 function decode(name: string): string {
   try {
     return decodeURIComponent(name);

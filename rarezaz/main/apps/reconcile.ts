@@ -5,8 +5,8 @@ import type { CloudCalls, OfferedUpdate } from '../cloud/endpoints.ts';
 import type { AppStore } from './apps.ts';
 
 /**
- * Marks the installed apps that the service has revoked, and those that it offers a newer version of. Installs and
- * deletes nothing. Without an answer of the service every mark stays as it is.
+ * Marks installed apps that the service has revoked or has an update for. Never installs or deletes anything, and
+ * leaves all marks unchanged if the service can't be reached.
  */
 export async function reconcileInstalledApps(
   store: AppStore,
@@ -23,7 +23,7 @@ export async function reconcileInstalledApps(
     const revokedIds = new Set(revoked.map(({ appId }) => appId));
     const offers = new Map(updates.map(update => [update.appId, update]));
     for (const { id, versionId, revoked: wasRevoked, updateAvailable } of apps) {
-      // What was installed meanwhile is not what the service was asked about.
+      // Reinstalled during the request: the response is about another version.
       if (store.installedVersion(id) !== versionId) continue;
       if (revokedIds.has(id) !== wasRevoked) store.setRevoked(id, !wasRevoked);
       const offer = offers.get(id);
@@ -35,7 +35,7 @@ export async function reconcileInstalledApps(
   return store.list();
 }
 
-/** Judges an offer by what its version needs of a host. */
+/** Checks an offered version's requirements against this host. */
 export function toAvailableUpdate({ latestVersionId, requires }: OfferedUpdate): AvailableUpdate {
   const { report, minHostVersion } = checkSpecAgainstHost(null, requires);
   const compatible = report.ok && compareSemver(minHostVersion, HOST_VERSION) <= 0;

@@ -26,7 +26,7 @@ test.each([
   ['GET', 'api/apps/a/workspace', undefined],
 ])('%s %s is sent as %s', (method, path, target) => expect(allowedCloudPath(method, path)).toBe(target));
 
-test('only the harmless headers cross, in both directions', async () => {
+test('forwards only allow-listed headers, in both directions', async () => {
   const cloud = await openCloudClient(new RecordingShell({ without: ['credentials'] }), service.url);
   const token = service.issueToken();
   await cloud.setToken(token);

@@ -1,9 +1,8 @@
-// Pages have no network of their own. Some panels of the Builder ask the service about an app; the host passes on exactly
-// these requests.
+// Pages don't call the service directly. The host proxies this allow-list of requests for the Builder's panels.
 import type { CloudProxyRequest, CloudProxyResponse } from '#rarezaz/shared/cloud.ts';
 import type { CloudConnection } from './connection.ts';
 
-// A "*" is one segment of the path, below "/api/apps/".
+// Paths are relative to "/api/apps/"; "*" matches one segment.
 const RULES = [
   ['GET', '*/workspace'],
   ['PATCH DELETE', '*'],
@@ -28,21 +27,21 @@ const RULES = [
 const FORWARDED_HEADERS = ['content-type', 'accept'];
 const RETURNED_HEADERS = ['content-type', 'cache-control'];
 
-const NOWHERE = 'http://page.invalid';
+const DUMMY_ORIGIN = 'http://page.invalid';
 
-/** The path to send, or nothing when pages have no business there. */
+/** Returns the normalized path, or undefined if the request is not on the allow-list. */
 export function allowedCloudPath(method: string, path: string): string | undefined {
-  const url = URL.parse(path, NOWHERE);
-  if (url?.origin !== NOWHERE || !path.startsWith('/api/')) return undefined;
+  const url = URL.parse(path, DUMMY_ORIGIN);
+  if (url?.origin !== DUMMY_ORIGIN || !path.startsWith('/api/')) return undefined;
   const isAllowed = RULES.some(rule => rule.methods.includes(method.toUpperCase()) && rule.path.test(url.pathname));
   return isAllowed ? url.pathname + url.search : undefined;
 }
 
 export async function proxyCloudRequest(
   cloud: Pick<CloudConnection, 'fetch'>,
-  { method: asked, path, headers, body }: CloudProxyRequest,
+  { method: rawMethod, path, headers, body }: CloudProxyRequest,
 ): Promise<CloudProxyResponse> {
-  const method = asked.toUpperCase();
+  const method = rawMethod.toUpperCase();
   const target = allowedCloudPath(method, path);
   if (target === undefined) throw new Error(`not available in Kivo Rarezaz: ${method} ${path}`);
 

@@ -28,7 +28,7 @@ async function signedIn(shell = newShell()): Promise<CloudClient> {
   return cloud;
 }
 
-/** The events that a client emits, in order. */
+/** Records a client's events in order. */
 function eventsOf(cloud: CloudClient): unknown[] {
   const events: unknown[] = [];
   cloud.on('auth-lost', () => events.push('auth-lost'));
@@ -37,7 +37,7 @@ function eventsOf(cloud: CloudClient): unknown[] {
 }
 
 describe('signing in and out', () => {
-  test('a token is used trimmed, and by later starts of the same host against the same service', async () => {
+  test('a token is trimmed, and restored for the same host and service only', async () => {
     const shell = newShell();
     const cloud = await openCloudClient(shell, `${service.url}/`);
     expect(cloud.status()).toEqual({ baseUrl: service.url, loggedIn: false, upgradeRequired: false });
@@ -72,7 +72,7 @@ describe('signing in and out', () => {
     expect(await lost.logoutRemote()).toMatchObject({ loggedIn: false });
   });
 
-  test('signing out waits for a silent service only for a while', async () => {
+  test('signing out times out if the service hangs', async () => {
     const cloud = await signedIn();
     const asked = Promise.withResolvers<void>();
     service.answerWith('/api/rarezaz/device-token/current', () => {
@@ -105,13 +105,13 @@ describe('signing in and out', () => {
     expect(existsSync(file)).toBe(fileStays);
     await cloud.appData('any').catch(() => {});
     expect(service.calls[0]?.headers.get('authorization')).toBe(kept ? `Bearer ${kept}` : null);
-    // The service has refused this token: the file must not bring it back.
+    // The service rejected this token, so the file must not restore it.
     await vi.waitFor(() => expect(existsSync(file)).toBe(false));
   });
 });
 
-describe('what the service can demand', () => {
-  test('several refusals of a token forget it once, and a late one never forgets its successor', async () => {
+describe('401 and 426 responses', () => {
+  test('concurrent 401s sign out once, and a late 401 keeps a newer token', async () => {
     const cloud = await signedIn();
     const events = eventsOf(cloud);
     const arrived = Promise.withResolvers<void>();
@@ -139,7 +139,7 @@ describe('what the service can demand', () => {
     });
   });
 
-  test('somebody who signs in while the earlier token is being revoked stays signed in', async () => {
+  test('a sign-in during a pending sign-out is kept', async () => {
     const cloud = await signedIn();
     service.answerWith('/api/rarezaz/device-token/current', async () => {
       await cloud.setToken(service.issueToken());
@@ -148,7 +148,7 @@ describe('what the service can demand', () => {
     expect(await cloud.logoutRemote()).toMatchObject({ loggedIn: true });
   });
 
-  test('after a demand for a newer host nothing is sent any more', async () => {
+  test('no requests are sent after a 426', async () => {
     const cloud = await signedIn();
     const events = eventsOf(cloud);
     service.requiredHostVersion = '9.0.0';
@@ -183,7 +183,7 @@ describe('calls', () => {
     expect((await cloud.checkUpdates([{ appId, versionId: null }])).updates).toMatchObject([{ latestVersionId: 'v1' }]);
   });
 
-  test('names from apps stay one segment of the path', async () => {
+  test('ids and names are encoded as one path segment', async () => {
     const cloud = await signedIn();
     const app = service.addApp({ meta: { id: 'plants & co', name: 'Plants' } });
     app.assets.set('a/b ü.svg', { bytes: new Uint8Array([1]), mimeType: 'image/svg+xml; charset=utf-8' });
@@ -193,7 +193,7 @@ describe('calls', () => {
     });
   });
 
-  test('a picture that the service made for an app can be fetched', async () => {
+  test('fetches an image that the service generated for an app', async () => {
     const cloud = await signedIn();
     const made = await cloud.dispatchPlatformOp('platform.ai.generateImage', { prompt: 'A rose' }, { appId: 'app' });
     const [[fileId = ''] = []] = service.files;
@@ -201,7 +201,7 @@ describe('calls', () => {
     expect(await cloud.fetchAppFile('app', fileId)).toMatchObject({ mimeType: 'image/svg+xml' });
   });
 
-  test('some refusals are answers', async () => {
+  test('expected error statuses map to empty results', async () => {
     const cloud = await signedIn();
     expect(await cloud.fetchAppAsset('none', 'logo.png')).toBeNull();
     await cloud.deleteSessionAnchor('unknown');
@@ -220,7 +220,7 @@ describe('calls', () => {
     await expect(cloud.createApp({})).rejects.toThrow('create app: no id in response');
   });
 
-  test('operations and names answer also for a service that refuses or is gone', async () => {
+  test('operations and session naming never reject, even offline', async () => {
     const cloud = await signedIn();
     const run = (on: CloudClient) => on.dispatchPlatformOp('platform.ai.generate', { prompt: 'x' }, { appId: 'app' });
     const text = { appId: 'app', contextText: 'Monday plan', locale: null };
@@ -265,7 +265,7 @@ describe('streams', () => {
   const invoke = { ...turn, prompt: 'Hello', device: { toolRelay: true } } as const;
   const build = { appId: 'app', sessionId: 'session', prompt: 'A button', modelTier: 'basic' } as const;
 
-  test('a turn can be followed again from any event', async () => {
+  test('a turn can be resumed from any sequence number', async () => {
     const cloud = await signedIn();
     const items = await all(cloud.invokeAgent(invoke));
     expect(items).toMatchObject([
@@ -277,7 +277,7 @@ describe('streams', () => {
     expect(await all(cloud.reattachAgent(turn))).toEqual(items);
   });
 
-  test('a refused turn is one event of an agent, and a failure of everything else', async () => {
+  test('a rejected turn yields an error event for agents and throws for other streams', async () => {
     const cloud = await signedIn();
     service.answerWith('/api/agent/invoke', () => refuse(402, 'No credits left'));
     expect(await all(cloud.invokeAgent(invoke))).toEqual([
@@ -294,7 +294,7 @@ describe('streams', () => {
     await expect(all(cloud.builderInvoke(build))).rejects.toMatchObject({ code: 'not_signed_in' });
   });
 
-  test('a lost connection ends the reading of a Builder quietly, and fails that of an agent', async () => {
+  test('a dropped connection ends a Builder stream silently and fails an agent stream', async () => {
     const cloud = await signedIn();
     async function* breaksOff() {
       yield { type: 'assistant-text', text: 'Half a' };

@@ -5,10 +5,10 @@ import { DeviceTokenStore } from './device-token.ts';
 import { type CloudCalls, cloudCalls } from './endpoints.ts';
 import { type CloudStreams, cloudStreams } from './stream-endpoints.ts';
 
-/** The host's one client of the service. Nothing else in the host talks to it. */
+/** The host's only client of the service. */
 export type CloudClient = CloudConnection & CloudCalls & CloudStreams;
 
-/** With the token of the last sign-in, if this desktop could keep it. */
+/** Restores the device token from the credential store, if there is one. */
 export async function openCloudClient(
   shell: Pick<DesktopShell, 'credentials' | 'getPath'>,
   address = process.env.KIVO_CLOUD_URL || DEFAULT_CLOUD_BASE_URL,

@@ -1,4 +1,4 @@
-// The host's connection to the service: who is signed in, what every request carries, and how failures show.
+// The HTTP layer of the cloud client: the device token, common headers and error mapping.
 import { hostname } from 'node:os';
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt } from '#base/records.ts';
@@ -12,21 +12,21 @@ import { CloudError } from '../errors.ts';
 import type { DeviceTokenStore } from './device-token.ts';
 
 export interface CloudEvents {
-  /** The service no longer talks to this version of the host. */
+  /** The service rejects this host version (HTTP 426). */
   'upgrade-required': [{ readonly minHostVersion: string | null }];
-  /** The service refused the token, which the host has forgotten since. */
+  /** The service rejected the token (HTTP 401), and the host has signed out. */
   'auth-lost': [];
 }
 
-/** How long signing out waits for a service that says nothing. */
-const REVOCATION_LIMIT_MS = 3000;
+/** Signing out waits at most this long for the service to revoke the token. */
+const REVOCATION_TIMEOUT_MS = 3000;
 
 export class CloudConnection extends Emitter<CloudEvents> {
-  /** The service's origin, without a slash at its end. */
+  /** The service's origin, without a trailing slash. */
   readonly baseUrl: string;
   readonly #tokens: Pick<DeviceTokenStore, 'save'>;
   #token: string | undefined;
-  /** Once set, no request leaves until the host starts anew. */
+  /** Once set, every request fails until the host restarts. */
   #upgradeRequired = false;
 
   constructor(baseUrl: string, tokens: Pick<DeviceTokenStore, 'save'>, token?: string) {
@@ -40,7 +40,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return { baseUrl: this.baseUrl, loggedIn: this.#token !== undefined, upgradeRequired: this.#upgradeRequired };
   }
 
-  /** The service's page that signs this device in and hands a token back by a link to the host. */
+  /** The sign-in page, which returns a device token through a deep link. */
   get loginUrl(): string {
     const { platform } = process;
     return `${this.baseUrl}/rarezaz/connect?${new URLSearchParams({ name: `${hostname()} (${platform})`, platform })}`;
@@ -49,29 +49,31 @@ export class CloudConnection extends Emitter<CloudEvents> {
   async setToken(text: string): Promise<CloudStatus> {
     const token = text.trim();
     if (token === '') throw new CloudError('empty token');
-    // No request can carry it, so the service would never refuse it, and every call would fail until the person signs out.
+    // Not a valid header value: every fetch would throw, and no 401 would ever clear the token.
     if (/[^\x20-\x7e]/.test(token)) throw new CloudError('invalid token');
-    this.#hold(token);
+    this.#storeToken(token);
     return this.status();
   }
 
   logout(): CloudStatus {
-    this.#hold(undefined);
+    this.#storeToken(undefined);
     return this.status();
   }
 
-  /** Also has the service revoke the token. Signs out all the same when that fails or takes long. */
+  /** Signs out and revokes the token in the service. Signs out locally even if that fails or times out. */
   async logoutRemote(): Promise<CloudStatus> {
     const token = this.#token;
     if (token !== undefined) {
-      const revocation = this.fetch('/api/rarezaz/device-token/current', { method: 'DELETE' }).catch(() => {});
-      await withTimeout(REVOCATION_LIMIT_MS, revocation, undefined);
+      const revocation = this.fetch('/api/rarezaz/device-token/current', { method: 'DELETE' }).catch(error =>
+        console.warn('[cloud] could not revoke the token:', error.message),
+      );
+      await withTimeout(REVOCATION_TIMEOUT_MS, revocation, undefined);
     }
-    // Whoever has signed in meanwhile stays signed in.
+    // Don't undo a sign-in that happened during the request.
     return this.#token === token ? this.logout() : this.status();
   }
 
-  /** Every request to the service leaves here. Answers with any status but 426; it is the caller's to judge. */
+  /** Sends a request to the service. Throws on network errors and 426; the caller handles every other status. */
   async fetch(path: string, init: RequestInit = {}): Promise<Response> {
     if (this.#upgradeRequired) throw upgradeError(' before it can talk to the cloud');
     const token = this.#token;
@@ -79,14 +81,14 @@ export class CloudConnection extends Emitter<CloudEvents> {
     headers.set('x-kivo-host-version', HOST_VERSION);
     if (token !== undefined) headers.set('Authorization', `Bearer ${token}`);
 
-    const response = await arrived(fetch(this.baseUrl + path, { ...init, headers }));
+    const response = await mapNetworkError(fetch(this.baseUrl + path, { ...init, headers }));
     if (response.status === 426) {
       this.#upgradeRequired = true;
       const minHostVersion = fieldAt((await readRefusal(response)).body, 'minHostVersion');
       this.emit('upgrade-required', { minHostVersion: typeof minHostVersion === 'string' ? minHostVersion : null });
       throw upgradeError();
     }
-    // A late answer speaks of the token that its request carried, and no longer of the one that is held.
+    // Ignore a late 401 for a token that has been replaced since.
     if (response.status === 401 && token !== undefined && token === this.#token) {
       this.logout();
       this.emit('auth-lost');
@@ -94,37 +96,37 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return response;
   }
 
-  /** The body of a successful answer. Any other answer fails. */
+  /** Returns the parsed body of a 2xx response; throws a `CloudError` otherwise. */
   async json(path: string, init: RequestInit = {}): Promise<unknown> {
     const headers = new Headers(init.headers);
     if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
-    const response = await served(await this.fetch(path, { ...init, headers }));
-    return JSON.parse(await arrived(response.text()));
+    const response = await ensureOk(await this.fetch(path, { ...init, headers }));
+    return JSON.parse(await mapNetworkError(response.text()));
   }
 
-  #hold(token: string | undefined): void {
+  #storeToken(token: string | undefined): void {
     this.#token = token;
     inBackground('cloud', this.#tokens.save(token));
   }
 }
 
-/** An answer, or the whole of its body. The connection may break before either is there. */
-export async function arrived<Part>(part: Promise<Part>): Promise<Part> {
+/** Maps a failed `fetch` or body read to a `CloudError` with the code "offline". */
+export async function mapNetworkError<T>(pending: Promise<T>): Promise<T> {
   try {
-    return await part;
+    return await pending;
   } catch (error) {
     throw new CloudError(`network error: ${describeNetworkFailure(error)}`, undefined, 'offline');
   }
 }
 
-/** The answer, if the service served the call. */
-export async function served(response: Response): Promise<Response> {
+/** Throws the service's error for a non-2xx response. */
+export async function ensureOk(response: Response): Promise<Response> {
   if (response.ok) return response;
   const { error = `HTTP ${response.status}`, code } = await readRefusal(response);
   throw new CloudError(error, response.status, code);
 }
 
-/** Stands in for a request that only a signed-in user may make. */
+/** Replaces a request that needs a signed-in user. */
 export function refuseSignedOut(): never {
   throw new CloudError('Sign in to Kivo to use this', 401, 'not_signed_in');
 }

@@ -3,10 +3,7 @@ import { join } from 'node:path';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import type { CredentialStore } from '#rarezaz/shell/desktop-shell.ts';
 
-/**
- * Keeps the token that signs this device in to the service, under the protection of the person's login. Where the desktop
- * has no such place, the token lives as long as the host.
- */
+/** Persists the device token in the desktop's credential store. Without one, the token lasts until the host quits. */
 export class DeviceTokenStore {
   readonly #writes = new TaskQueue();
   readonly #credentials: CredentialStore | undefined;
@@ -15,31 +12,31 @@ export class DeviceTokenStore {
 
   constructor(credentials: CredentialStore | undefined, userData: string, serviceOrigin: string) {
     this.#credentials = credentials;
-    // One machine can hold several hosts, and a host can be started against another service.
+    // Keyed by both: a machine can have several hosts, and a host can be started against another service.
     this.#entry = `Kivo device token of ${userData} for ${serviceOrigin}`;
     this.#userData = userData;
   }
 
-  /** Also takes over the file in which earlier hosts kept the token as plain text. */
+  /** Also migrates the plain-text token file of older hosts. */
   async load(): Promise<string | undefined> {
     await discard(join(this.#userData, 'device-token.bin'));
-    const kept = (await this.#attempt(store => store.get(this.#entry)))?.trim() || undefined;
-    const left = await readFile(this.#plainFile, 'utf8').then(
+    const stored = (await this.#attempt(store => store.get(this.#entry)))?.trim() || undefined;
+    const legacy = await readFile(this.#plainFile, 'utf8').then(
       text => text.trim(),
       () => undefined,
     );
-    if (left === undefined) return kept;
-    const isOnlyCopy = left !== '' && kept === undefined;
-    if (!isOnlyCopy || (await this.#keep(left))) await discard(this.#plainFile);
-    return kept ?? (left || undefined);
+    if (legacy === undefined) return stored;
+    const isOnlyCopy = legacy !== '' && stored === undefined;
+    if (!isOnlyCopy || (await this.#keep(legacy))) await discard(this.#plainFile);
+    return stored ?? (legacy || undefined);
   }
 
-  /** Changes take effect in the order in which they were asked for. */
+  /** Writes are queued, so they apply in call order. */
   save(token: string | undefined): Promise<void> {
     return this.#writes.run(async () => {
       if (token === undefined) await this.#attempt(store => store.delete(this.#entry));
       else await this.#keep(token);
-      // An old token left there would come back with the next start.
+      // A leftover file would restore the old token at the next start.
       await discard(this.#plainFile);
     });
   }
@@ -52,7 +49,7 @@ export class DeviceTokenStore {
     return (await this.#attempt(store => store.set(this.#entry, token).then(() => true))) ?? false;
   }
 
-  /** A store that refuses, because it is locked say, counts as none. */
+  /** A failing store (a locked keyring, for example) is treated as absent. */
   async #attempt<T>(use: (store: CredentialStore) => Promise<T>): Promise<T | undefined> {
     if (!this.#credentials) return undefined;
     try {
@@ -64,7 +61,7 @@ export class DeviceTokenStore {
   }
 }
 
-/** A file that can't be deleted must not keep the host from starting. */
+/** Failing to delete the file must not stop the host from starting. */
 async function discard(path: string): Promise<void> {
-  await rm(path, { force: true }).catch(error => console.warn('[cloud] an old token file stays:', error));
+  await rm(path, { force: true }).catch(error => console.warn('[cloud] could not delete an old token file:', error));
 }

@@ -1,4 +1,4 @@
-// What the host asks of the service. Each call is one row of a table; how requests leave and fail is the connection's.
+// The service's request/response endpoints, one table row each. Transport and error mapping are in connection.ts.
 
 import { fieldAt } from '#base/records.ts';
 import type { CloudOpScope, SessionTextName, SessionTextToName } from '#infra/control-plane/local/cloud-hooks.ts';
@@ -11,33 +11,33 @@ import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shar
 import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
 import { CloudError } from '../errors.ts';
-import { arrived, type CloudConnection, refuseSignedOut, served } from './connection.ts';
+import { type CloudConnection, ensureOk, mapNetworkError, refuseSignedOut } from './connection.ts';
 import { type CloudRequest, get, post, route } from './request-builders.ts';
 
-/** They fail with a `CloudError` unless they say otherwise. */
+/** Calls reject with a `CloudError` unless documented otherwise. */
 export interface CloudCalls {
-  /** Whether a package is genuine and still allowed. */
+  /** Checks a package's signature and whether it has been revoked. */
   verifyPackage(proof: PackageProof): Promise<PackageVerdict>;
   checkUpdates(installed: readonly InstalledVersion[]): Promise<{ readonly updates: readonly OfferedUpdate[] }>;
   checkRevocations(
     installed: readonly InstalledVersion[],
   ): Promise<{ readonly revoked: readonly { readonly appId: string }[] }>;
 
-  /** Runs a built-in operation in the service. Never fails: every failure is an envelope. */
+  /** Runs a platform operation in the service. Never rejects: failures are returned in the envelope. */
   dispatchPlatformOp(operation: string, params: unknown, scope: CloudOpScope): Promise<OpEnvelope>;
-  /** Never fails: a session that the service can't name is skipped. */
+  /** Never rejects: any failure gives the outcome "skip". */
   nameSessionText(text: SessionTextToName): Promise<SessionTextName>;
 
   /** Null when nobody is signed in. */
   me(): Promise<CloudUser | null>;
   listOwnApps(): Promise<{ readonly apps: readonly CloudApp[] }>;
   tierAccess(): Promise<TierAccess>;
-  /** Answers the new app's id. */
+  /** Returns the new app's id. */
   createApp(fields: NewCloudApp): Promise<string>;
   ownAppSpec(appId: string): Promise<OwnDraft>;
   /** Null when there is no such asset. */
   fetchAppAsset(appId: string, name: string): Promise<AssetContent | null>;
-  /** A file that the service made for an app, such as a picture; null when there is no such file. */
+  /** A file the service generated for an app, such as an image. Null if there is no such file. */
   fetchAppFile(appId: string, fileId: string): Promise<AssetContent | null>;
   /** The rows of each collection that the caller may see. */
   appData(appId: string): Promise<Readonly<Record<string, readonly Readonly<Record<string, unknown>>[]>>>;
@@ -52,13 +52,13 @@ export interface CloudCalls {
 
   answerAgentToolCall(answer: DeviceToolAnswer): Promise<unknown>;
   agentOutcomes(sessionId: string): Promise<readonly InvokeOutcome[]>;
-  /** Agent to its chat in that session, in the form of a local replay. */
+  /** The session's chat messages by agent name, in the same format as a local transcript. */
   agentMessages(
     appId: string,
     sessionId: string,
     agents: readonly string[],
   ): Promise<Readonly<Record<string, readonly UiMessage[]>>>;
-  /** Deletes what the service keeps for a session of this device. */
+  /** Deletes the service's data for a local session. */
   deleteSessionAnchor(sessionId: string): Promise<void>;
 }
 
@@ -88,7 +88,7 @@ export interface OfferedUpdate {
   readonly requires: SpecRequirements;
 }
 
-/** An app as its owner is working on it. */
+/** The current draft of one of the user's own apps. */
 export interface OwnDraft {
   readonly spec: unknown;
   readonly versionId: string;
@@ -104,7 +104,7 @@ export interface AssetContent {
   readonly mimeType: string;
 }
 
-/** What became of an operation that an agent in the service asked this device to run. */
+/** The result of an operation that a cloud agent ran on this device. */
 export type DeviceToolAnswer = {
   readonly appId: string;
   readonly sessionId: string;
@@ -116,15 +116,15 @@ export type DeviceToolAnswer = {
 );
 
 interface Endpoint<Args extends readonly unknown[], Reply> {
-  /** Undefined when there is nothing to ask for: the answer is then that of a signed-out host. */
+  /** Returning undefined skips the request and gives the `signedOut` result. */
   readonly request: (...args: Args) => CloudRequest | undefined;
-  /** The answer, or the refusal, of a host without a token. Absent: the service is asked all the same. */
+  /** Returns or throws instead of sending the request when signed out. If absent, the request is sent anyway. */
   readonly signedOut?: () => Reply;
-  /** Takes the reply out of a successful answer's JSON. Absent: it is the reply. */
+  /** Extracts the result from a successful JSON body. Defaults to the whole body. */
   readonly reply?: (body: unknown) => Reply;
-  /** Reads the answer, whatever its status, where it isn't JSON or a status has a meaning. */
+  /** Handles the raw response, for non-JSON bodies or statuses with a special meaning. */
   readonly read?: (response: Response, ...args: Args) => Promise<Reply>;
-  /** Makes an answer of a failure, or throws it on. */
+  /** Turns an error into a result, or rethrows it. */
   readonly failed?: (error: CloudError) => Reply;
 }
 
@@ -132,7 +132,6 @@ type Endpoints = {
   readonly [Name in keyof CloudCalls]: Endpoint<Parameters<CloudCalls[Name]>, Awaited<ReturnType<CloudCalls[Name]>>>;
 };
 
-/** Takes one field out of a body. */
 const field =
   <T>(name: string, fallback?: T) =>
   (body: unknown): T =>
@@ -144,7 +143,7 @@ const ENDPOINTS: Endpoints = {
   checkRevocations: { request: installed => post('/api/rarezaz/revocations', { installed }) },
 
   dispatchPlatformOp: {
-    // The service knows none of this device's sessions, and would refuse the call for one.
+    // Omit the session id: the service doesn't know local sessions and would reject it.
     request: (operation, params, { appId }) =>
       post('/api/run/operation', { appId, operation, params, origin: 'mount' }),
     reply: body => ({ ok: true, value: fieldAt(body, 'result') }),
@@ -185,7 +184,7 @@ const ENDPOINTS: Endpoints = {
   appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: field('collections', {}) },
   downloadPackage: {
     request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
-    read: async response => arrived((await served(response)).bytes()),
+    read: async response => mapNetworkError((await ensureOk(response)).bytes()),
   },
 
   builderAnswer: {
@@ -212,7 +211,7 @@ const ENDPOINTS: Endpoints = {
     signedOut: () => [],
     read: async response => {
       if (response.status === 404) return [];
-      return field('outcomes', [])(await (await succeeded(response)).json());
+      return field('outcomes', [])(await (await ensureOkStatus(response)).json());
     },
   },
   agentMessages: {
@@ -227,12 +226,11 @@ const ENDPOINTS: Endpoints = {
     request: sessionId => ({ path: route`/api/rarezaz/sessions/${sessionId}`, method: 'DELETE' }),
     signedOut: () => {},
     read: async response => {
-      if (response.status !== 404) await succeeded(response);
+      if (response.status !== 404) await ensureOkStatus(response);
     },
   },
 };
 
-/** The calls, over one connection. */
 export function cloudCalls(connection: CloudConnection): CloudCalls {
   const calls = Object.entries(ENDPOINTS).map(([name, endpoint]) => [
     name,
@@ -246,9 +244,9 @@ async function call(
   { request, signedOut, reply, read, failed }: Endpoint<readonly unknown[], unknown>,
   args: readonly unknown[],
 ): Promise<unknown> {
-  const asked = request(...args);
-  if (signedOut && !(asked && connection.status().loggedIn)) return signedOut();
-  const { path = '', ...init } = asked ?? {};
+  const built = request(...args);
+  if (signedOut && !(built && connection.status().loggedIn)) return signedOut();
+  const { path = '', ...init } = built ?? {};
   try {
     if (read) return await read(await connection.fetch(path, init), ...args);
     const body = await connection.json(path, init);
@@ -263,11 +261,11 @@ async function readAsset(response: Response, _appId: string, name: string): Prom
   if (response.status === 404) return null;
   if (!response.ok) throw new CloudError(`asset ${name}: HTTP ${response.status}`, response.status);
   const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
-  return { bytes: await arrived(response.bytes()), mimeType: mimeType || 'application/octet-stream' };
+  return { bytes: await mapNetworkError(response.bytes()), mimeType: mimeType || 'application/octet-stream' };
 }
 
-/** As `served`, for routes whose own words of a refusal mean nothing to people. */
-async function succeeded(response: Response): Promise<Response> {
+/** Like `ensureOk`, for endpoints whose error texts aren't meant for users. */
+async function ensureOkStatus(response: Response): Promise<Response> {
   if (!response.ok) throw new CloudError(`HTTP ${response.status}`, response.status);
   return response;
 }

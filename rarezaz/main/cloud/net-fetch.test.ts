@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { throughShell } from './net-fetch.ts';
 
-test('only web requests of a running host go through its shell, and answers know their address', async () => {
+test('only HTTP requests go through a ready shell, and responses have their URL', async () => {
   const shell = { isReady: false, netFetch: async () => new Response('shell') };
   const routed = throughShell(shell, async () => new Response('before'));
   const ask = async (input: string | URL | Request) => {

@@ -1,4 +1,3 @@
-/** One request to the service, as a row of its endpoints describes it. */
 export interface CloudRequest {
   readonly path: string;
   readonly method?: 'POST' | 'DELETE';
@@ -15,6 +14,6 @@ export const post = (path: string, body: unknown): CloudRequest => ({
   body: JSON.stringify(body),
 });
 
-/** Puts each value in as one segment of the path, whatever characters it holds. */
+/** Template tag that percent-encodes each value as one path segment. */
 export const route = (template: TemplateStringsArray, ...segments: readonly string[]): string =>
   String.raw(template, ...segments.map(encodeURIComponent));

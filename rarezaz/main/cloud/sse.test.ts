@@ -11,7 +11,7 @@ async function read(...chunks: readonly (string | Uint8Array)[]): Promise<SseEve
   return Array.fromAsync(sseEvents(new Response(body)));
 }
 
-test('events come out the same however the connection cuts them', async () => {
+test('parses the same events regardless of chunk boundaries', async () => {
   const text = 'id: 1\ndata: {"name":"Grün 🌱"}\n\nid: 2\ndata: {"a":\ndata:  1}\n\n';
   const events = [
     { id: '1', data: { name: 'Grün 🌱' } },
@@ -21,7 +21,7 @@ test('events come out the same however the connection cuts them', async () => {
   expect(await read(...Array.from(Buffer.from(text), byte => Uint8Array.of(byte)))).toEqual(events);
 });
 
-test('what is no event is passed over', async () => {
+test('skips malformed frames', async () => {
   expect(
     await read(': still here\n\n', 'event: x\n\n', 'data:\n\n', 'data: {broken\n\n', 'data: 7\n\n', 'data: 8\n'),
   ).toEqual([{ id: null, data: 7 }]);
@@ -35,4 +35,4 @@ test.each([
   ['1e3', null],
   ['', null],
   [null, null],
-])('the id %j gives the place %j', (id, place) => expect(sseSeq(id)).toBe(place));
+])('the id %j gives the sequence number %j', (id, seq) => expect(sseSeq(id)).toBe(seq));

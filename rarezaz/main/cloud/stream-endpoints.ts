@@ -1,4 +1,4 @@
-// What the service answers with a stream of events. Each stream is one row of a table.
+// The service's streaming endpoints, one table row each.
 import { refusedTurn } from '#platform/runtime/transport/service-refusal.ts';
 import { toAiFrame } from '#platform/runtime/transport/text-stream.ts';
 import type {
@@ -10,14 +10,14 @@ import type {
   AiStreamRequest,
 } from '#platform/runtime/transport/transport.ts';
 import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
-import { type CloudConnection, refuseSignedOut, served } from './connection.ts';
+import { type CloudConnection, ensureOk, refuseSignedOut } from './connection.ts';
 import { type CloudRequest, get, post } from './request-builders.ts';
 import { builderSse, sseData, sseItems } from './sse.ts';
 
-/** They last until the service ends them, the reading breaks or the signal fires. */
+/** A stream runs until the service ends it, the connection drops or the signal aborts. */
 export interface CloudStreams {
   streamAi(request: AiStreamRequest, signal?: AbortSignal): AsyncGenerator<AiStreamFrame>;
-  /** A refusal is one "error" item, as for every agent stream. */
+  /** A rejected request yields one "error" item, as in every agent stream. */
   invokeAgent(request: DeviceAgentInvoke, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
   reattachAgent(request: AgentReattachRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
   builderInvoke(request: BuilderInvokeRequest, signal?: AbortSignal): AsyncGenerator<BuilderStreamItem>;
@@ -70,7 +70,7 @@ const ENDPOINTS: StreamEndpoints = {
 };
 
 async function* aiFrames(response: Response): AsyncGenerator<AiStreamFrame> {
-  for await (const data of sseData(await served(response))) {
+  for await (const data of sseData(await ensureOk(response))) {
     const frame = toAiFrame(data);
     if (frame) yield frame;
   }
@@ -82,10 +82,9 @@ async function* agentSse(response: Response): AsyncGenerator<AgentStreamItem> {
 }
 
 async function* builderItems(response: Response): AsyncGenerator<BuilderStreamItem> {
-  yield* builderSse(await served(response));
+  yield* builderSse(await ensureOk(response));
 }
 
-/** The streams, over one connection. */
 export function cloudStreams(connection: CloudConnection): CloudStreams {
   const streams = Object.entries(ENDPOINTS).map(([name, endpoint]) => [
     name,
@@ -98,11 +97,11 @@ export function cloudStreams(connection: CloudConnection): CloudStreams {
 async function* stream(
   connection: CloudConnection,
   { request, signedOut, items }: StreamEndpoint<unknown, unknown>,
-  asked: unknown,
+  input: unknown,
   signal?: AbortSignal,
 ): AsyncGenerator<unknown> {
   if (signedOut && !connection.status().loggedIn) signedOut();
-  const { path, ...init } = request(asked);
+  const { path, ...init } = request(input);
   const headers = { 'Content-Type': 'application/json' };
   yield* items(await connection.fetch(path, { ...init, headers, signal: signal ?? null }));
 }

@@ -25,7 +25,7 @@ type Handlers = {
 
 const done: Done = { ok: true };
 
-/** Answers the pages' calls until the host ends. */
+/** Registers a handler for every IPC channel. */
 export function registerIpc(context: HostContext): void {
   const handlers = createHandlers(context);
   for (const channel of Object.keys(handlers) as HostChannel[]) {
@@ -53,7 +53,7 @@ function createHandlers(context: HostContext): Handlers {
   const { integration, rarezazHost, launchers, updater, telemetry, broadcast } = context;
   const userId = runtime.viewer.user.id;
 
-  /** For everything that may have changed the list of apps, whether or not it has. */
+  /** Broadcasts "apps:changed" after work that may have changed the app list. */
   async function changingApps<Reply>(work: Promise<Reply>): Promise<Reply> {
     const reply = await work;
     broadcast('apps:changed');
@@ -93,7 +93,7 @@ function createHandlers(context: HostContext): Handlers {
     },
     'sessions.delete': async ({ sessionId }) => {
       await deleteSessionByUser(userId, sessionId);
-      // What the service keeps for the session is worth a try, no more.
+      // Best effort: the local delete has succeeded, and must also work offline.
       void cloud.deleteSessionAnchor(sessionId).catch(() => {});
       return done;
     },

@@ -1,4 +1,4 @@
-// What the host accepts from pages. They run the apps of strangers, so nothing of a request is taken on trust.
+// Schemas of all IPC requests. Pages run third-party apps, so every request is validated.
 import { z } from 'zod';
 import { isPlainRecord } from '#base/records.ts';
 import { RAREZAZ_SESSION_MODES, RarezazWindowSchema } from '#platform/dsl/document/rarezaz.ts';
@@ -15,7 +15,7 @@ const session = z.object({ sessionId: text });
 const appSession = z.object({ appId: text, sessionId: text });
 const appAndMaybeSession = z.object({ appId: text, sessionId: text.optional() });
 const bytes = z.instanceof(Uint8Array);
-/** Passed on as it is: looking at every value in it would take longer than the rest of the call. */
+/** Shallow check only: validating every value would cost more than the call itself. */
 const record = z.custom<Readonly<Record<string, unknown>>>(isPlainRecord, 'expected a record');
 
 const runOperation = appAndMaybeSession.extend({
@@ -26,7 +26,7 @@ const runOperation = appAndMaybeSession.extend({
   previewSelf: z.object({ ownerRoles: z.array(text) }).optional(),
 });
 
-/** The service judges the rest of what it is sent. */
+/** The service validates the remaining fields. */
 const stream = z
   .looseObject({ kind: text, req: z.looseObject({ appId: text, sessionId: text.optional() }) })
   .transform(request => request as unknown as StreamRequest);
@@ -100,7 +100,7 @@ const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Chann
   'apps.openWindow': appAndMaybeSession,
   'apps.running': none,
   'rarezaz.apply': app.extend({ model: integrationModel }),
-  // A dropped file without a path on this device has the empty text in its place.
+  // A dropped file that has no local path arrives as an empty string.
   'rarezaz.grantPaths': app.extend({
     paths: z.array(z.unknown()).transform(paths => paths.filter(path => typeof path === 'string' && path !== '')),
   }) as z.ZodType<HostRequest<'rarezaz.grantPaths'>>,

@@ -2,13 +2,13 @@ import { type AccessContext, accessContextFor, compileAccessPolicy } from '#plat
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { RunOperationRequest } from '#platform/runtime/transport/transport.ts';
 
-/** The device's user may do everything in an app: on this device they own it, and hold every role that it declares. */
+/** The device user owns every local app and holds every role it declares. */
 export function rarezazAccess(spec: AppSpec, ownerId: string, userId: string): AccessContext {
   const policy = compileAccessPolicy(spec);
   return accessContextFor(policy, { isOwner: userId === ownerId, signedIn: true, memberRoles: policy.roles });
 }
 
-/** As whom the Builder's preview shows the app; null outside a preview, and where it is shown as it is to its owner. */
+/** The access context of the Builder preview's "view as" setting. Null outside a preview, or if none is set. */
 export function previewAccess(
   { previewAs, previewSelf }: Pick<RunOperationRequest, 'previewAs' | 'previewSelf'>,
   sessionKind: string | null,

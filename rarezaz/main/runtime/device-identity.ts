@@ -1,4 +1,4 @@
-// The one person of this installation: an id in a file of the data directory, and their row among the users.
+// The device's single user: an id stored in the data directory, and a matching row in the users table.
 import { randomUUID } from 'node:crypto';
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,8 +13,8 @@ export const DEVICE_FILE = 'device.json';
 const DISPLAY_NAME = 'This device';
 
 /**
- * The id that all apps of this installation belong to. Whoever gets a new one no longer sees their apps: only a file
- * that is not there, or that holds no id, is replaced. Any other failure to read it ends the start.
+ * Returns the id that owns all local apps. A new id would orphan them, so one is generated only if the file is missing
+ * or has no id; any other read error aborts startup.
  */
 export async function loadOrCreateDeviceId(dataDir: string): Promise<string> {
   const path = join(dataDir, DEVICE_FILE);
@@ -26,23 +26,23 @@ export async function loadOrCreateDeviceId(dataDir: string): Promise<string> {
   if (typeof known === 'string' && known !== '') return known;
 
   const now = new Date();
-  // Whoever can still read the id in it can put it back.
+  // Keep the damaged file, so that the id can be recovered by hand.
   if (content !== undefined) await rename(path, join(dataDir, `device.unusable-${now.getTime()}.json`));
   const deviceUserId = `device-${randomUUID()}`;
   await writeWholeFile(path, JSON.stringify({ deviceUserId, createdAt: now.toISOString() }, null, 2));
   return deviceUserId;
 }
 
-/** The viewer that every window acts for. Their row is written at the first start. */
+/** Returns the viewer all windows act as, and inserts its row on the first run. */
 export async function findOrAddDeviceUser(id: string): Promise<{ viewer: UserViewer; firstRun: boolean }> {
   const { email, username, displayName } = users;
   const row = await db.select({ email, username, displayName }).from(users).where(eq(users.id, id)).get();
-  const facts = row ?? { email: `${id}@device.localhost`, username: null, displayName: DISPLAY_NAME };
-  if (!row) await db.insert(users).values({ id, ...facts, createdAt: new Date() });
+  const profile = row ?? { email: `${id}@device.localhost`, username: null, displayName: DISPLAY_NAME };
+  if (!row) await db.insert(users).values({ id, ...profile, createdAt: new Date() });
   const user = {
     id,
-    ...facts,
-    displayName: facts.displayName ?? DISPLAY_NAME,
+    ...profile,
+    displayName: profile.displayName ?? DISPLAY_NAME,
     avatarUrl: null,
     role: 'user' as const,
     mustChangePassword: false,

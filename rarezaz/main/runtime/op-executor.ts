@@ -3,13 +3,13 @@ import { RUNNER_FLAGS, RUNNER_PROGRAM } from '#rarezaz/runner/runner-program.ts'
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { residentMemory } from './resident-memory.ts';
 
-/** What runs the bodies of apps' own operations on the desktop. Its process starts with the first run. */
+/** Creates the executor for apps' custom operations. Its child process is spawned on first use. */
 export function createRarezazOpExecutor(
   shell: Pick<DesktopShell, 'startChildProcess'>,
   options: Omit<ProcessOpExecutorOptions, 'spawn'> = {},
 ): ProcessOpExecutor {
   return new ProcessOpExecutor({
-    // Elsewhere the question starts a program.
+    // Off Linux, reading memory use spawns a process, so poll less often.
     memoryCheckMs: process.platform === 'linux' ? 250 : 2000,
     ...options,
     spawn() {

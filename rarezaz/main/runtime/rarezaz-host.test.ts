@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { NativeRarezazHost } from './rarezaz-host.ts';
 
-test('the person picks in the desktop’s dialogs, which belong to the window in front', async () => {
+test('file pickers use the desktop’s dialogs, parented to the focused window', async () => {
   const shell = new RecordingShell({ paths: { documents: '/home/ada/Documents' } });
   await shell.whenReady();
   const parent = shell.createWindow({ title: 'App', width: 1, height: 1 });
@@ -21,7 +21,7 @@ test('the person picks in the desktop’s dialogs, which belong to the window in
   ]);
 });
 
-test('a notification counts as shown only where the desktop shows any', async () => {
+test('reports a notification as shown only if the desktop supports them', async () => {
   const shell = new RecordingShell();
   expect(await new NativeRarezazHost(shell).notify({ title: 'Done' })).toEqual({ shown: true });
   expect(shell.notified).toEqual([{ title: 'Done', body: '', silent: false }]);

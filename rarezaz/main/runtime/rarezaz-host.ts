@@ -8,7 +8,7 @@ import type {
 } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
-/** The person's machine as the operations of apps reach it, through the desktop shell. */
+/** Gives `platform.rarezaz.*` operations access to the user's machine through the desktop shell. */
 export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
   readonly #shell: DesktopShell;
 

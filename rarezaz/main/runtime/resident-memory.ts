@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-/** Bytes of the machine's memory that a process holds; undefined when it is gone. */
+/** A process's resident set size in bytes, or undefined if it has exited. */
 export async function residentMemory(pid: number): Promise<number | undefined> {
   try {
     const kilobytes = await (READERS[process.platform as 'linux'] ?? READERS.darwin)(pid);
@@ -21,7 +21,7 @@ const READERS = {
   async darwin(pid: number): Promise<number> {
     return Number.parseInt((await run('ps', ['-o', 'rss=', '-p', `${pid}`])).stdout, 10);
   },
-  /** The last field is such as "123,456 K", with the separators of the person's language. */
+  /** The last field looks like "123,456 K", with locale-specific separators. */
   async win32(pid: number): Promise<number> {
     const { stdout } = await run('tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']);
     return Number.parseInt(stdout.split('","').at(-1)?.replace(/\D/g, '') ?? '', 10);

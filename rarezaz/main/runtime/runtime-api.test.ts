@@ -46,7 +46,7 @@ beforeAll(async () => {
         effect: 'read',
       }),
       sneaky,
-      // Named as if it were built in.
+      // A custom operation with a platform-style name.
       'platform.sneaky': sneaky,
       plant: operation(
         "async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: params.name }] })",
@@ -74,14 +74,14 @@ const run = (call: Partial<RunOperationCall>) =>
   api.runOperation({ appId: 'garden', operation: 'whoAmI', sessionId, ...call });
 
 describe('operations of a window', () => {
-  test('act for the device user, who holds every role', async () => {
+  test('run as the device user, who holds every role', async () => {
     expect(await run({})).toEqual({
       result: { kind: 'user', id: owner, isOwner: true, roles: ['gardener', 'guide'] },
       sessionRenamed: null,
     });
   });
 
-  test('are seen through the eyes of others only in a preview', async () => {
+  test('honor previewAs only in preview sessions', async () => {
     const preview = await createSession(owner, 'garden', { kind: 'preview' });
     const seen = async (sessionId: string, view: Partial<RunOperationCall>) =>
       (await run({ sessionId, ...view })).result;
@@ -100,7 +100,7 @@ describe('operations of a window', () => {
     { call: { operation: 'dig' }, status: 404, message: "Operation 'dig' not found for app garden" },
     { call: { operation: 'plant', params: {} }, status: 400, message: 'Invalid params for plant: name: ' },
     { call: { operation: 'refuse' }, status: 422, message: 'Out of soil', code: 'no_soil' },
-  ])('fail as a page can tell them apart: $status $message', async ({ call, status, message, code }) => {
+  ])('fail with a distinct status: $status $message', async ({ call, status, message, code }) => {
     await expect(run(call)).rejects.toMatchObject({
       name: 'RouteError',
       message: expect.stringContaining(message),
@@ -109,7 +109,7 @@ describe('operations of a window', () => {
     });
   });
 
-  test('run in the service where the device can do nothing', async () => {
+  test('are forwarded to the service if they are cloud-served', async () => {
     const generate = { operation: 'platform.ai.generate', params: { prompt: 'Roses' } };
     expect((await run(generate)).result).toEqual({ text: 'An answer to: Roses' });
     service.answerWith('/api/run/operation', () => {
@@ -123,7 +123,7 @@ describe('operations of a window', () => {
     service.answerWith('/api/run/operation');
   });
 
-  test('name their session when a person did something that says what it is about', async () => {
+  test('auto-name their session after a user action with parameters', async () => {
     const plant = { operation: 'plant', params: { name: 'Rose', topic: 'Spring roses' } };
     expect(await run({ ...plant, origin: 'mount' })).toMatchObject({ sessionRenamed: null });
     expect(await run({ ...plant, params: { name: 'Rose' }, origin: 'user' })).toMatchObject({ sessionRenamed: null });
@@ -137,7 +137,7 @@ describe('operations of an agent', () => {
   const call = (operation: string, more = {}) =>
     api.runAgentToolCall({ appId: 'garden', sessionId, operation, ...more });
 
-  test('read, also in a preview, with the rights of the device user', async () => {
+  test('read with the device user’s access, also in a preview', async () => {
     const preview = await createSession(owner, 'garden', { kind: 'preview' });
     expect(await call('whoAmI', { sessionId: preview.id })).toMatchObject({ isOwner: true });
     const rows = await call('platform.db.query', { params: { collection: 'plants' } });
@@ -168,14 +168,14 @@ describe('operations of an agent', () => {
   });
 });
 
-test('a state is replaced as a whole, and only where there is a session', async () => {
+test('saving replaces the whole state and requires an existing session', async () => {
   await api.saveSessionState(sessionId, { a: 1 });
   await api.saveSessionState(sessionId, { b: 2 });
   expect(await getSessionState(owner, sessionId)).toEqual({ b: 2 });
   await expect(api.saveSessionState('none', {})).rejects.toMatchObject({ message: 'Session not found', status: 404 });
 });
 
-test('uploads are kept as long as the plan has room for them', async () => {
+test('uploads are stored until the storage cap is reached', async () => {
   const upload = { appId: 'garden', name: 'a/b.txt', mimeType: null, bytes: new Uint8Array(3) };
   expect(await api.uploadFile(upload)).toEqual({ id: expect.any(String), name: 'a/b.txt', size: 3, mimeType: null });
   await expect(api.uploadFile({ ...upload, bytes: new Uint8Array(50 * 1024 * 1024) })).rejects.toMatchObject({
@@ -184,7 +184,7 @@ test('uploads are kept as long as the plan has room for them', async () => {
   });
 });
 
-test('outcomes of turns come from here and from the service, the newest first', async () => {
+test('merges local and remote turn outcomes, newest first', async () => {
   const log = { tenantId: owner, appId: 'garden', sessionId, kind: 'agent.invocation' } as const;
   const payload = { invokeId: 'here', agentName: 'guide', structured: true, output: { a: 1 } };
   await writeSessionLog({ ...log, payload });

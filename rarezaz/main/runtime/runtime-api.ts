@@ -1,4 +1,4 @@
-// Runs what the apps' pages ask for on this device, for its one user, and what agents in the service ask for.
+// Runs operations on this device, as the device user, for app pages and for cloud agents.
 
 import { fieldAt } from '#base/records.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
@@ -32,13 +32,13 @@ import { previewAccess, rarezazAccess } from './access.ts';
 import type { RarezazRuntime } from './runtime.ts';
 import { SessionNamer } from './session-namer.ts';
 
-/** An operation that an agent in the service asks this device to run. */
+/** An operation that a cloud agent asks this device to run. */
 export interface AgentToolCallRequest {
   readonly appId: string;
   readonly sessionId: string;
   readonly operation: string;
   readonly params?: Record<string, unknown> | undefined;
-  /** The operations that the agent's turn may call; absent when this host doesn't know. */
+  /** The turn's allow-list of operations, if known. */
   readonly allowed?: readonly string[] | undefined;
 }
 
@@ -77,7 +77,7 @@ export class RuntimeApi {
     return { result, sessionRenamed: mayName ? await this.#nameSession(app, session.id, params) : null };
   }
 
-  /** Does what an agent may do: read, with what its turn allows. */
+  /** Runs a tool call. Agents may only call read-only operations on their turn's allow-list. */
   async runAgentToolCall({
     appId,
     sessionId,
@@ -117,24 +117,24 @@ export class RuntimeApi {
     return saveFile({ tenantId, appId, name, mimeType, bytes });
   }
 
-  /** What became of the session's agent turns, here and in the service: the newest first. */
+  /** The outcomes of the session's agent turns, local and remote, newest first. */
   async fetchInvokeOutcomes(sessionId: string): Promise<InvokeOutcome[]> {
     const { ownerId } = await this.#loadSession(sessionId);
     const logs = await listSessionLogs(ownerId, sessionId, MAX_LOGS);
-    const here = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MAX_OUTCOMES);
-    const inService = await this.#cloud.agentOutcomes(sessionId).catch((error: unknown) => {
-      // "No outcomes" would make the page give up the rest of a chain that waits for one.
-      if (here.length === 0) throw error;
+    const local = logs.filter(({ kind }) => kind === 'agent.invocation').slice(0, MAX_OUTCOMES);
+    const remote = await this.#cloud.agentOutcomes(sessionId).catch((error: unknown) => {
+      // An empty list would make the page abandon an action chain that is waiting for an outcome.
+      if (local.length === 0) throw error;
       return [];
     });
-    return [...inService, ...here.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MAX_OUTCOMES);
+    return [...remote, ...local.map(toOutcome)].sort((a, b) => b.at - a.at).slice(0, MAX_OUTCOMES);
   }
 
   get #userId(): string {
     return this.#viewer.user.id;
   }
 
-  /** The service finds the plan by the device's token. */
+  /** No plan code: the service derives the plan from the device token. */
   get #payer(): MeterIdentity {
     return { owner: { kind: 'user', id: this.#userId }, sponsored: false, viewer: null, planCode: null };
   }
@@ -157,9 +157,9 @@ export class RuntimeApi {
 
   #callerIn({ ownerId, id: appId }: LoadedApp, sessionId: string | undefined, operation: string) {
     const viewer = { kind: 'user', id: this.#userId } as const;
-    // What an app's own operation calls may cost something.
-    const isOwn = !PLATFORM_BY_NAME.has(operation);
-    return { tenantId: ownerId, appId, sessionId, viewer, ...(isOwn && { meter: this.#payer }) };
+    // Custom operations may call metered platform operations.
+    const isCustom = !PLATFORM_BY_NAME.has(operation);
+    return { tenantId: ownerId, appId, sessionId, viewer, ...(isCustom && { meter: this.#payer }) };
   }
 
   async #runInService(
@@ -174,7 +174,7 @@ export class RuntimeApi {
     throw new RouteError(answer.error, answer.expected === false ? 500 : 422, answer.code);
   }
 
-  /** The session's new name, if this call gave it one. */
+  /** Returns the session's new name, if this call named it. */
   async #nameSession(app: LoadedApp, sessionId: string, fields: Params): Promise<string | null> {
     const { ownerId: tenantId, id: appId, spec } = app;
     const titleHint = spec.session?.titleHint;
@@ -184,9 +184,10 @@ export class RuntimeApi {
       const context = { kind: 'fields', fields } as const;
       const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
       const ask = async () => (await getControlPlane().nameSession(request)).name;
-      // With nothing to ask the service about, it is a matter of moments and must not put off the next try.
+      // An empty context needs no request, so bypass the namer: it must not start the retry cooldown.
       return await (buildContextText(request) === '' ? ask() : this.#namer.name(sessionId, ask));
     } catch {
+      // Naming is optional and must not fail the operation that triggered it.
       return null;
     }
   }
@@ -194,7 +195,7 @@ export class RuntimeApi {
 
 const notForAgents = (message: string): RouteError => new RouteError(message, 403, 'agent_tool_not_allowed');
 
-/** What a page is told of an operation's failure. */
+/** Maps an operation's error to the status and code that pages see. */
 function toRouteError(error: unknown): RouteError {
   if (error instanceof RouteError) return error;
   if (error instanceof OperationNotFoundError) return new RouteError(error.message, 404);

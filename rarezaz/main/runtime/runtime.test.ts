@@ -54,7 +54,7 @@ test('an app’s operation runs in its own process and calls the platform and th
   expect(() => getControlPlane()).toThrow('no local control plane is installed');
 });
 
-test('the device keeps its user, in a folder that the environment may name', async () => {
+test('the device user persists, and the environment can set the data directory', async () => {
   vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', join(folder, 'a', 'b'));
   const first = await boot();
   const { id } = first.viewer.user;
@@ -86,7 +86,7 @@ test('the device keeps its user, in a folder that the environment may name', asy
   expect((await boot()).viewer.user.displayName).toBe('This device');
 });
 
-test('a device file without an id is replaced and kept; one that can’t be read ends the start', async () => {
+test('a device file without an id is backed up and replaced; an unreadable one aborts startup', async () => {
   const dataDir = join(folder, 'kivo-data');
   const path = join(dataDir, 'device.json');
   mkdirSync(dataDir);

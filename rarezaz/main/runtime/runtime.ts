@@ -6,22 +6,22 @@ import type { CloudClient } from '../cloud/cloud.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
 import { createRarezazOpExecutor } from './op-executor.ts';
 
-/** The platform on this device: database, files, and what runs the apps' own operations. */
+/** The local platform: database, file storage and the operation executor. */
 export interface RarezazRuntime {
   readonly dataDir: string;
   readonly local: LocalRuntime;
-  /** The one person of this device, who owns all its apps. */
+  /** The device user, who owns all local apps. */
   readonly viewer: UserViewer;
   readonly firstRun: boolean;
-  /** Ends the runs in flight and closes the database. */
+  /** Aborts running operations and closes the database. */
   close(): void;
 }
 
-/** Where this device keeps its apps and their data. */
+/** The directory of installed apps and their data. */
 export const dataFolder = (shell: Pick<DesktopShell, 'getPath'>): string =>
   process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
 
-/** Starts the local platform. From then on its database, files and control plane are the process's own. */
+/** Starts the local platform and installs its database, storage and control plane as the process-wide defaults. */
 export async function bootRarezazRuntime(
   shell: Pick<DesktopShell, 'getPath' | 'startChildProcess'>,
   cloud: Pick<CloudClient, 'dispatchPlatformOp' | 'nameSessionText'>,

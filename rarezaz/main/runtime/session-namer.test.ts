@@ -4,7 +4,7 @@ import { SessionNamer } from './session-namer.ts';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test('a click waits one second at most, and not at all while its session is being named', async () => {
+test('naming times out after one second, and is skipped while an attempt is pending', async () => {
   const namer = new SessionNamer();
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const first = namer.name('a', () => promise);

@@ -1,20 +1,22 @@
 import { withTimeout } from '#base/with-timeout.ts';
 
 const NAMING_TIMEOUT_MS = 1000;
-const REST_MS = 60_000;
+const RETRY_COOLDOWN_MS = 60_000;
 
-/** Names sessions beside the clicks that give them a meaning. A slow or silent service never holds a click up for long. */
+/**
+ * Auto-names sessions after user actions, with a timeout and a cooldown so that a slow service doesn't delay clicks.
+ */
 export class SessionNamer {
-  /** Session to the time before which it isn't tried again. */
-  readonly #restsUntil = new Map<string, number>();
+  /** Earliest retry time by session id. */
+  readonly #retryAt = new Map<string, number>();
 
   /**
-   * The new name, or null when there is none or none yet: a late one shows when sessions are next listed. `ask` is the
-   * whole attempt.
+   * Returns the new name, or null if there is none or `ask` times out. A late name is still stored, and shows the next
+   * time sessions are listed.
    */
   async name(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
-    if (Date.now() < (this.#restsUntil.get(sessionId) ?? 0)) return null;
-    this.#restsUntil.set(sessionId, Number.POSITIVE_INFINITY);
+    if (Date.now() < (this.#retryAt.get(sessionId) ?? 0)) return null;
+    this.#retryAt.set(sessionId, Number.POSITIVE_INFINITY);
     return withTimeout(NAMING_TIMEOUT_MS, this.#attempt(sessionId, ask), null);
   }
 
@@ -24,8 +26,8 @@ export class SessionNamer {
       name = await ask();
       return name;
     } finally {
-      if (name === null) this.#restsUntil.set(sessionId, Date.now() + REST_MS);
-      else this.#restsUntil.delete(sessionId);
+      if (name === null) this.#retryAt.set(sessionId, Date.now() + RETRY_COOLDOWN_MS);
+      else this.#retryAt.delete(sessionId);
     }
   }
 }

@@ -21,7 +21,7 @@ import { AppWindows } from '../windows/app-windows.ts';
 import { broadcastToAll } from '../windows/page-events.ts';
 import type { LinkRule } from '../windows/windows.ts';
 
-/** Makes every service of the host and ties them together. Nothing of it waits. */
+/** Creates the host's services and wires their events. Synchronous. */
 export function createContext(
   shell: DesktopShell,
   cloud: CloudClient,
@@ -72,7 +72,7 @@ export function createContext(
   };
 }
 
-/** Lets the agents of the service work with the sessions and operations of this device. */
+/** Connects cloud agents to local sessions and operations. */
 function createAgentBridge(
   { viewer }: RarezazRuntime,
   apps: AppStore,

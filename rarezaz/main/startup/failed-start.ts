@@ -1,7 +1,7 @@
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
-/** What the host keeps in a folder can't be opened. The person may be able to mend that: a full disk, say. */
+/** One of the host's folders can't be opened. The user may be able to fix the cause, such as a full disk. */
 class FolderError extends Error {
   readonly folder: string;
 
@@ -11,7 +11,7 @@ class FolderError extends Error {
   }
 }
 
-/** Names the folder in a failure to open what lies in it. */
+/** Runs `open` and adds the folder to its error. */
 export async function inFolder<Opened>(folder: string, open: () => Promise<Opened>): Promise<Opened> {
   try {
     return await open();
@@ -20,9 +20,9 @@ export async function inFolder<Opened>(folder: string, open: () => Promise<Opene
   }
 }
 
-/** Says why the host can't start, and ends it. */
+/** Reports a startup failure and exits. */
 export async function endFailedStart(shell: DesktopShell, error: Error, isSmoke: boolean): Promise<never> {
-  // All texts in all languages, which a start that succeeds has no use for yet.
+  // Imported lazily: a successful start doesn't need the message catalogs this early.
   const { hostLocale, makeT } = await import('../i18n.ts');
   const t = makeT(hostLocale(shell));
   const message = t('rarezaz.startFailed.title', { product: PRODUCT_NAME });
@@ -32,6 +32,7 @@ export async function endFailedStart(shell: DesktopShell, error: Error, isSmoke:
   console.error(`[host] ${message}. ${detail}`);
   if (!isSmoke) {
     const buttons = [t('rarezaz.startFailed.quit')];
+    // Already logged above, so a dialog that can't be shown is ignored.
     await shell.showMessageBox({ kind: 'warning', message, detail, buttons }).catch(() => {});
   }
   return shell.exit(1);

@@ -7,7 +7,7 @@ import type { Launchpad } from '../windows/launchpad.ts';
 import { untilListening } from '../windows/page-events.ts';
 import type { Receiver } from './launch-requests.ts';
 
-/** Shows what links ask for, and installs the package files that the desktop hands over. */
+/** Handles launch requests: opens deep links, installs package files and accepts sign-in tokens. */
 export class LaunchHandler implements Receiver {
   readonly #context: HostContext;
   readonly #launchpad: Launchpad;
@@ -23,7 +23,7 @@ export class LaunchHandler implements Receiver {
     else inBackground('deep-link', this.openApp(appId));
   }
 
-  /** An app that can't be opened leaves the person with the launchpad, not with nothing. */
+  /** Falls back to the launchpad if the app can't be opened. */
   async openApp(appId: string, when = ''): Promise<ShellWindow> {
     try {
       return await this.#context.windows.open(appId);
@@ -47,7 +47,7 @@ export class LaunchHandler implements Receiver {
       broadcast('apps:changed');
       this.route(`/app/${encodeURIComponent(result.app.id)}`);
     } else {
-      // Only the launchpad tells people of it.
+      // Only the launchpad displays install errors.
       await untilListening(this.#launchpad.open().page);
       broadcast('host:install-result', result);
     }
@@ -68,7 +68,7 @@ export class LaunchHandler implements Receiver {
   }
 }
 
-/** The app whose window the route asks for; undefined for every other route. */
+/** Returns the app id of an "/app/:id" route, otherwise undefined. */
 export function appOf(route: string | undefined): string | undefined {
   const [, appId] = /^\/app\/([^/]+)$/.exec(route ?? '') ?? [];
   return appId && decodeURIComponent(appId);

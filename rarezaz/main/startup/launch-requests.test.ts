@@ -17,7 +17,7 @@ test.each([
   expect(parseDeepLink(link)).toEqual(expected);
 });
 
-test('what comes early waits, and everything arrives once', () => {
+test('queues early requests and delivers each exactly once', () => {
   const shell = new RecordingShell();
   const launchRequests = new LaunchRequests(shell);
   const receiver = { route: vi.fn(), file: vi.fn(), token: vi.fn() };

@@ -1,7 +1,6 @@
 import { DEEP_LINK_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
-/** What a link to the host asks for. */
 export interface DeepLink {
   readonly route: string;
   /** Signs this device in to the service. */
@@ -9,9 +8,9 @@ export interface DeepLink {
 }
 
 const SCHEME = `${DEEP_LINK_PROTOCOL}://`;
-const PACKAGE_ENDING = '.kivoapp';
+const PACKAGE_EXTENSION = '.kivoapp';
 
-/** By the link's action, given its first argument as it stands in the link. Other links mean nothing. */
+/** Keyed by the link's action; each receives the decoded first path segment. Unknown actions are ignored. */
 const ACTIONS: ReadonlyMap<string, (argument: string) => DeepLink> = new Map([
   ['open', appId => ({ route: `/app/${encodeURIComponent(appId)}` })],
   ['install', appId => ({ route: `/install/${encodeURIComponent(appId)}` })],
@@ -25,12 +24,12 @@ export function parseDeepLink(text: string): DeepLink | undefined {
   try {
     return ACTIONS.get(url.host)?.(decodeURIComponent(argument));
   } catch {
-    // Whoever wrote the link has encoded it wrongly.
+    // Malformed percent-encoding.
     return undefined;
   }
 }
 
-/** Acts on what the desktop hands to the host. */
+/** Handles launch requests. */
 export interface Receiver {
   route(route: string): void;
   file(path: string): void;
@@ -38,8 +37,8 @@ export interface Receiver {
 }
 
 /**
- * Takes the links and package files that the desktop hands to the host. What comes before the services stand waits for
- * them; everything reaches its receiver exactly once.
+ * Collects deep links and package files from the desktop. Requests that arrive before the services are ready are
+ * queued; each is delivered exactly once.
  */
 export class LaunchRequests {
   #receiver: Receiver | undefined;
@@ -53,17 +52,17 @@ export class LaunchRequests {
     shell.on('second-start', argv => this.take(argv));
   }
 
-  /** Whatever else stands on a command line, such as switches, is passed over. */
+  /** Reads links and package files from a command line, ignoring all other arguments. */
   take(argv: readonly string[]): void {
     for (const argument of argv) {
       if (argument.startsWith(SCHEME)) this.#link(argument);
-      else if (argument.endsWith(PACKAGE_ENDING)) this.#file(argument);
+      else if (argument.endsWith(PACKAGE_EXTENSION)) this.#file(argument);
     }
   }
 
   /**
-   * Hands a waiting token to the receiver, and returns the routes and files that have waited, for the caller to deal with.
-   * What comes from now on goes to the receiver at once.
+   * Delivers a queued token and returns the queued routes and files for the caller to handle. Later requests go
+   * straight to the receiver.
    */
   begin(receiver: Receiver): { readonly routes: string[]; readonly files: readonly string[] } {
     this.#receiver = receiver;

@@ -15,7 +15,7 @@ export interface Services {
   readonly linkRule: LinkRule;
 }
 
-/** Opens the data of this device and all services that work on it, while the shell gets ready. */
+/** Opens the local data and creates the services, in parallel with the shell's startup. */
 export async function openServices(shell: DesktopShell): Promise<Services> {
   installNetFetch(shell);
   const cloud = await openCloudClient(shell);

@@ -5,7 +5,7 @@ import { endFailedStart, inFolder } from './failed-start.ts';
 import { LaunchRequests } from './launch-requests.ts';
 import type { StartOptions } from './start-host.ts';
 
-/** Runs the host, unless one is running already: that one is then given this start's command line. */
+/** Runs the host. If one is already running, forwards the command line to it and exits. */
 export async function runHost(shell: DesktopShell, options: StartOptions = {}): Promise<void> {
   const hasStarted = await start(shell, options).catch(error => endFailedStart(shell, error, options.isSmoke === true));
   if (!hasStarted) shell.exit(0);
@@ -16,7 +16,7 @@ async function start(shell: DesktopShell, options: StartOptions): Promise<boolea
   const launchRequests = new LaunchRequests(shell);
   if (!(await inFolder(shell.getPath('userData'), () => shell.requestSingleInstanceLock()))) return false;
   inBackground('links', shell.registerProtocolClient(DEEP_LINK_PROTOCOL));
-  // With the lock the windows' layer has begun to start, which takes a while. The services load meanwhile.
+  // Taking the lock started the browser, which is slow. Load the services in the meantime.
   const { startHost } = await import('./start-host.ts');
   await startHost(shell, launchRequests, options);
   return true;

@@ -1,4 +1,4 @@
-// Checks a build end to end without a person: drives the first window through its bridge, as a page would.
+// Unattended smoke test of a build: calls the host through the first window's bridge, as a page would.
 import type { RunOperationReply } from '#platform/runtime/transport/transport.ts';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import type { InstalledApp, InstallResult, OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
@@ -24,7 +24,7 @@ const COMPATIBLE_SPEC = {
   pages: { main: { type: 'Page', children: [text('hello')] } },
 };
 
-/** Holds a component that no host knows. */
+/** Uses an unknown component, so the install must be refused. */
 const SMOKE_SPEC = {
   ...COMPATIBLE_SPEC,
   pages: {
@@ -35,7 +35,7 @@ const SMOKE_SPEC = {
   },
 };
 
-/** A field stays absent when a call before it failed. */
+/** A field is absent if an earlier call failed. */
 interface Results {
   info?: HostInfo;
   install?: InstallResult;
@@ -64,7 +64,7 @@ const CHECKS: readonly (readonly [name: string, passes: (results: Results) => bo
   ['renderer mounted', ({ rendered }) => rendered === true],
 ];
 
-/** Prints a line for each check and ends the host with 0 when all have passed, else with 1. */
+/** Prints one line per check, then exits with 0 if all passed and 1 otherwise. */
 export async function runSmoke(shell: DesktopShell, page: ShellPage): Promise<void> {
   let hasPassed = false;
   try {
@@ -80,7 +80,7 @@ export async function runSmoke(shell: DesktopShell, page: ShellPage): Promise<vo
   shell.exit(hasPassed ? 0 : 1);
 }
 
-/** Runs in the page: only its text gets there, so it uses nothing from outside itself. */
+/** Serialized and evaluated in the page, so it must not reference outer variables. */
 async function callHost({ appId, refused, accepted }: { appId: string; refused: object; accepted: object }) {
   const results: Results = {};
   try {

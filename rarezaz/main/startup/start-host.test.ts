@@ -40,7 +40,7 @@ async function start(...argv: string[]): Promise<RecordingShell> {
   await runHost(shell);
   return shell;
 }
-/** The shell ends the process at the end, which the recording one reports as a failure. */
+/** The recording shell throws where the real one would exit the process. */
 const quit = (shell: RecordingShell) => shell.quit().catch(() => {});
 
 const call = <Channel extends HostChannel>(
@@ -55,7 +55,7 @@ const routes = (shell: RecordingShell) => shell.opened.map(({ options }) => opti
 const appRoute = expect.stringMatching(/^\/app\/notes%2F1\/s\//);
 
 describe('the first window', () => {
-  test('is the launchpad, also for an app that is not there', async () => {
+  test('is the launchpad, also when the linked app is not installed', async () => {
     expect(routes(await start())).toEqual([undefined]);
     const shell = await start('kivo://open/gone');
     expect(routes(shell)).toEqual(['/']);
@@ -65,7 +65,7 @@ describe('the first window', () => {
     );
   });
 
-  test('is the app that a link asks for; later links join in', async () => {
+  test('is the linked app, and later links are handled too', async () => {
     const first = await start();
     await call(first, 'apps.installSpec', { spec: notes() });
     await quit(first);
@@ -79,7 +79,7 @@ describe('the first window', () => {
     expect(launchpad?.page.received).toContainEqual({ event: 'host:navigate', payload: { route: '/install/third' } });
   });
 
-  test('knows of a sign-in that came before it', async () => {
+  test('sees a sign-in link that arrived before it opened', async () => {
     const shell = createShell();
     const launchRequests = new LaunchRequests(shell);
     shell.emit('open-url', `kivo://auth/${service.issueToken()}`);
@@ -89,7 +89,7 @@ describe('the first window', () => {
   });
 });
 
-test('a package file that can’t be installed is reported, and the host lives on', async () => {
+test('a failed package install is reported and the host keeps running', async () => {
   const shell = await start('broken.kivoapp');
   const page = shell.opened[0]?.page;
   await vi.waitFor(() =>
@@ -101,7 +101,7 @@ test('a package file that can’t be installed is reported, and the host lives o
   expect(await call(shell, 'apps.list')).toEqual([]);
 });
 
-test('a host whose data can’t be opened says where and why, and ends', async () => {
+test('an unreadable data folder is reported with path and reason, and the host exits', async () => {
   writeFileSync(join(folder, 'data'), 'in the way');
   const shell = createShell();
   await expect(runHost(shell)).rejects.toThrow();
@@ -113,8 +113,8 @@ test('a host whose data can’t be opened says where and why, and ends', async (
   expect(console.error).toHaveBeenCalledWith(place);
 });
 
-describe('a call of a page', () => {
-  test('goes through, and every window hears of changed apps', async () => {
+describe('an IPC call', () => {
+  test('succeeds and broadcasts app changes to every window', async () => {
     const shell = await start();
     const page = shell.opened[0]?.page;
     const changes = () => page?.received.filter(({ event }) => event === 'apps:changed').length;
@@ -133,7 +133,7 @@ describe('a call of a page', () => {
     expect([await call(shell, 'apps.running'), changes()]).toEqual([[], 3]);
   });
 
-  test('that fails tells the page why, with status and code', async () => {
+  test('that fails returns its message, status and code', async () => {
     const shell = await start();
     const fail = async (channel: HostChannel, request?: unknown) => {
       const answer = shell.call(shell.opened[0] as ShellWindow, channel, request);
@@ -156,7 +156,7 @@ describe('a call of a page', () => {
     expect(shell.openedExternally).toEqual(['mailto:ada@example.org']);
   });
 
-  test('may read what was dropped on its app without waiting for the grant', async () => {
+  test('can read a dropped file without awaiting the grant', async () => {
     const shell = await start();
     const { meta } = notes();
     const permissions = { fs: { read: ['picked'] } };
@@ -169,12 +169,12 @@ describe('a call of a page', () => {
     await granted;
   });
 
-  test('has an answer on each of the 49 channels', async () => {
+  test('has a handler on each of the 49 channels', async () => {
     expect(new Set((await start()).channels).size).toBe(49);
   });
 });
 
-test('the apps are compared with the service at the start', async () => {
+test('installed apps are reconciled with the service at startup', async () => {
   const first = await start();
   await call(first, 'apps.installSpec', { spec: notes() });
   await call(first, 'apps.installSpec', { spec: notes('other') });
@@ -199,7 +199,7 @@ test('the apps are compared with the service at the start', async () => {
   });
 });
 
-test("an agent in the service works with this device's data, and its page sees only the talk", async () => {
+test('a cloud agent reads local data, and its tool calls are hidden from the page', async () => {
   const shell = await start(`kivo://auth/${service.issueToken()}`);
   const operations = {
     count: {

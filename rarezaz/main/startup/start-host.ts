@@ -11,13 +11,13 @@ import type { LaunchRequests } from './launch-requests.ts';
 import { openServices } from './open-services.ts';
 
 export interface StartOptions {
-  /** Where the pages come from while they are worked on. */
+  /** The URL of the Vite dev server, in development. */
   readonly devServer?: string | undefined;
-  /** The host checks itself and ends. */
+  /** Run the smoke test and exit. */
   readonly isSmoke?: boolean;
 }
 
-/** Opens the services and the first window, and starts what goes on in the background. */
+/** Opens the services and the first window, then starts the background tasks. */
 export async function startHost(
   shell: DesktopShell,
   launchRequests: LaunchRequests,
@@ -28,13 +28,13 @@ export async function startHost(
   const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
   const launchHandler = new LaunchHandler(context, launchpad);
 
-  // Nothing waits until all that has been handed over is taken: it would be lost, or taken twice.
+  // No `await` before `begin()`: launch requests would be lost or handled twice.
   watchService(context);
   watchProcesses(context);
   shell.handleScheme(ASSET_PROTOCOL, assets);
   installContentSecurityPolicy(shell, cloud.baseUrl, devServer);
   registerIpc(context);
-  registerEnd(context, launchpad);
+  registerLifecycle(context, launchpad);
   launchRequests.take(shell.argv);
   const { routes, files } = launchRequests.begin(launchHandler);
 
@@ -47,7 +47,7 @@ export async function startHost(
 
   const startedAtLogin = await wasStartedAtLogin(shell);
   if (!isSmoke) {
-    if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) void windows.open(appId).catch(() => {});
+    if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) inBackground('login item', windows.open(appId));
     inBackground(
       'reconcile',
       reconcileInstalledApps(apps, cloud).then(() => broadcast('apps:changed')),
@@ -87,14 +87,14 @@ function watchProcesses({ shell, telemetry }: HostContext): void {
   });
 }
 
-/** What keeps the host running, and what it does when it quits. */
-function registerEnd({ shell, runtime, integration, telemetry }: HostContext, launchpad: Launchpad): void {
+/** Registers the quit and reactivation handlers. */
+function registerLifecycle({ shell, runtime, integration, telemetry }: HostContext, launchpad: Launchpad): void {
   shell.onQuit(async () => {
     integration.dispose();
     telemetry.dispose();
     await runtime.close();
   });
-  // On a Mac, programs run on without windows until the person quits them.
+  // macOS apps keep running without windows.
   shell.on('all-windows-closed', () => {
     if (process.platform !== 'darwin') inBackground('quit', shell.quit());
   });
@@ -103,7 +103,7 @@ function registerEnd({ shell, runtime, integration, telemetry }: HostContext, la
   });
 }
 
-/** Macs tell it; elsewhere the login item passes a switch. */
+/** macOS reports this itself; elsewhere the login item passes `--hidden`. */
 async function wasStartedAtLogin(shell: DesktopShell): Promise<boolean> {
   if (shell.argv.includes('--hidden')) return true;
   return process.platform === 'darwin' && (await shell.loginItem?.read())?.wasOpenedAtLogin === true;

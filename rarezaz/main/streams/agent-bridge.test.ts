@@ -37,7 +37,7 @@ test.each([
   { kind: 'runtime', version: 'draft:abc', specRef: 'draft' },
   { kind: 'runtime', version: null, specRef: undefined },
   { kind: null, version: undefined, specRef: undefined },
-])('a turn from a $kind session of version $version names the version $specRef', async ({ kind, version, specRef }) => {
+])('a $kind session with version $version sends specRef $specRef', async ({ kind, version, specRef }) => {
   deps.sessionKind = async () => kind;
   deps.installedVersion = () => version;
   const request = { ...turn, prompt: 'Hello' };
@@ -45,8 +45,8 @@ test.each([
   expect(await bridge.prepareInvoke(request)).toStrictEqual({ ...request, device });
 });
 
-describe('calls of an agent', () => {
-  test('run with the allow-list of their turn, and once however often they arrive', async () => {
+describe('agent tool calls', () => {
+  test('run with their turn’s allow-list, and duplicates are ignored', async () => {
     expect(await answerTo('1')).toEqual({ ...turn, callId: '1', ok: true, value: 'value' });
     expect(deps.runToolCall).toHaveBeenCalledWith({
       appId: 'app',
@@ -63,7 +63,7 @@ describe('calls of an agent', () => {
     await answerTo('1');
   });
 
-  test('run again when their answer got lost', async () => {
+  test('run again if delivering the result failed', async () => {
     const { answer } = deps;
     deps.answer = async () => Promise.reject(new Error('offline'));
     await bridge.intercept(turn, call('1'));
@@ -92,13 +92,13 @@ describe('calls of an agent', () => {
       () => Promise.reject(new Error('')),
       { ok: false, error: "The operation failed on the user's device.", code: 'device_tool_error' },
     ],
-  ])('are answered also with %s', async (_name, run, answer) => {
+  ])('get a result for %s', async (_name, run, answer) => {
     deps.runToolCall = run;
     expect(await answerTo('1')).toMatchObject(answer);
   });
 });
 
-test('a page hears of a new name when its session took it', async () => {
+test('forwards a rename only if the local session accepted it', async () => {
   const renamed = event({ type: 'session-renamed', name: 'Plants' });
   expect(await bridge.intercept(turn, renamed)).toBe(false);
   deps.renameLocalSession = async () => false;

@@ -1,5 +1,5 @@
-// Agents work in the service, but an app's data lives on this device: on their streams they ask the device to run
-// operations. The service decides what an agent may call, and the device decides again.
+// Agents run in the service, but app data is local, so their streams carry tool calls for this device to run. Both the
+// service and the device check what an agent may call.
 import { fieldAt } from '#base/records.ts';
 import type { AgentInvokeRequest, AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 import { inBackground } from '../background.ts';
@@ -12,7 +12,7 @@ export interface AgentBridgeDeps {
   readonly installedVersion: (appId: string) => string | null | undefined;
   readonly runToolCall: (call: AgentToolCallRequest) => Promise<unknown>;
   readonly answer: (answer: DeviceToolAnswer) => Promise<unknown>;
-  /** Whether the session took the name. */
+  /** Resolves to whether the session was renamed. */
   readonly renameLocalSession: (sessionId: string, name: string) => Promise<boolean>;
   readonly warn: (message: string, error: unknown) => void;
 }
@@ -22,7 +22,7 @@ export interface AgentScope {
   readonly appId: string;
   readonly sessionId: string;
   readonly agentName: string;
-  /** The operations that the turn may call; absent when this host doesn't know. */
+  /** The turn's allow-list of operations, if known. */
   readonly allowed?: readonly string[] | undefined;
 }
 
@@ -35,14 +35,14 @@ type Outcome = { ok: true; value: unknown } | { ok: false; error: string; code: 
 
 export class AgentBridge {
   readonly #deps: AgentBridgeDeps;
-  /** Calls that ran or are running, the oldest first: a turn that is followed again sends them again. */
+  /** Ids of handled calls, oldest first. Deduplicates the calls that a reattached stream replays. */
   readonly #handled = new Set<string>();
 
   constructor(deps: AgentBridgeDeps) {
     this.#deps = deps;
   }
 
-  /** Tells the service that this device runs operations, and on which version of the app. */
+  /** Adds the tool-relay flag and the locally installed app version to a request. */
   async prepareInvoke(request: AgentInvokeRequest): Promise<DeviceAgentInvoke> {
     let specRef: string | undefined;
     try {
@@ -59,7 +59,7 @@ export class AgentBridge {
     return versionId?.startsWith('draft:') ? 'draft' : versionId || undefined;
   }
 
-  /** True when the event was meant for this host and not for the page. */
+  /** Handles events meant for the host. Returns true if the event must not be forwarded to the page. */
   async intercept(scope: AgentScope, { ev }: AgentStreamItem): Promise<boolean> {
     const type: string = ev.type;
     if (type === 'device-tool-call') {
@@ -86,7 +86,7 @@ export class AgentBridge {
     try {
       await this.#deps.answer({ ...turn, callId, ...outcome });
     } catch (error) {
-      // The service asks again for what it got no answer to.
+      // Allow a retry: the service resends unanswered calls.
       this.#handled.delete(callId);
       this.#deps.warn('[agent-bridge] tool-result delivery failed', error);
     }

@@ -40,7 +40,7 @@ async function ended(page: RecordingPage): Promise<StreamFrame[]> {
   return framesOf(page);
 }
 
-test('each page gets the frames of its own stream, behind the reply, and one end', async () => {
+test('each page gets only its own frames, after the reply, and one end frame', async () => {
   const pages = [newPage(), newPage()];
   const ids = pages.map((page, at) => hub.start(page, ai(`question ${at}`)).id);
   await Promise.resolve();
@@ -56,7 +56,7 @@ test('each page gets the frames of its own stream, behind the reply, and one end
   }
 });
 
-test('what an agent asks of the host never reaches the page', async () => {
+test('device tool calls are not forwarded to the page', async () => {
   service.agentScript = () => [{ type: 'device-tool-call', callId: '1' }, { type: 'done' }];
   const page = newPage();
   hub.start(page, agent);
@@ -67,7 +67,7 @@ test('what an agent asks of the host never reaches the page', async () => {
   expect(await ended(later)).toMatchObject([{ kind: 'agent', item: { seq: 1 } }, { kind: 'end' }]);
 });
 
-test('a failure comes as the end', async () => {
+test('an error is delivered in the end frame', async () => {
   const page = newPage();
   service.requiredHostVersion = '9.0.0';
   const { id } = hub.start(page, builder);
@@ -80,7 +80,7 @@ test('a failure comes as the end', async () => {
   ]);
 });
 
-test('a connection that breaks is told apart from a refusal: it has no status', async () => {
+test('a dropped connection has no status, unlike a rejected request', async () => {
   service.agentScript = async function* () {
     yield { type: 'progress' };
     await new Promise(() => {});
@@ -114,7 +114,7 @@ test.each([ai(''), agent, builder])(
   },
 );
 
-test('a stream goes on without its page, until the host quits', async () => {
+test('a stream outlives its page and is cancelled on quit', async () => {
   const { promise: goOn, resolve } = Promise.withResolvers<void>();
   const seen: string[] = [];
   const watched = new StreamHub(cloud, {

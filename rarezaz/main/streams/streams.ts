@@ -1,4 +1,4 @@
-// Streams of the service, relayed to the one page that asked.
+// Relays the service's streams to the page that requested them.
 import { randomUUID } from 'node:crypto';
 import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
@@ -21,12 +21,12 @@ export class StreamHub {
     this.#bridge = bridge;
   }
 
-  /** The frames follow as events of that page, the last one of kind "end". A page that closes doesn't end its stream. */
+  /** Frames are sent to the page as events, ending with an "end" frame. Closing the page doesn't cancel the stream. */
   start(page: ShellPage, request: StreamRequest): { readonly id: string } {
     const id = randomUUID();
     const stream = new AbortController();
     this.#live.set(id, stream);
-    // A stream can fail at its first step, and a page passes over frames of an id that no reply has told it yet.
+    // Deferred until after the reply: a stream can fail immediately, and the page drops frames of an unknown id.
     setImmediate(() => inBackground('streams', this.#relay(id, page, request, stream.signal)));
     return { id };
   }
@@ -79,7 +79,7 @@ export class StreamHub {
     }
   }
 
-  /** An agent's events without those that are meant for the host. */
+  /** Filters out the agent events that the host handles itself. */
   async *#forPage(scope: AgentScope, items: AsyncIterable<AgentStreamItem>): AsyncGenerator<Frame> {
     for await (const item of items) {
       if (!(await this.#bridge.intercept(scope, item))) yield { kind: 'agent', item };

@@ -34,14 +34,14 @@ async function install(rarezaz: object = {}, id = 'a:1') {
   expect(await apps.installSpec({ spec: appSpec({ meta }), source: 'local' })).toMatchObject({ ok: true });
 }
 const open = async (id = 'a:1', sessionId?: string) => (await windows.open(id, sessionId)) as RecordingWindow;
-/** A moment later than the one before: two sessions of the same moment have no order. */
+/** Uses a later timestamp: sessions created in the same millisecond have no defined order. */
 async function newSession() {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1000 });
   await windows.newSession('a:1');
 }
 const routeOf = (session: { id: string }, id = 'a:1') => `/app/${encodeURIComponent(id)}/s/${session.id}`;
 
-test('an app has one window, which follows to the asked session', async () => {
+test('an app reuses its window and navigates it to the requested session', async () => {
   await install({ window: { initial: { w: 900, h: 600 }, titleBar: 'overlay' } });
   const opened = vi.fn();
   windows.on('opened', opened);
@@ -69,13 +69,13 @@ test('an app has one window, which follows to the asked session', async () => {
   expect([shell.opened.length, windows.isAppWindow(window.page.id)]).toEqual([1, true]);
 });
 
-test('openings at the same moment end in one window', async () => {
+test('concurrent opens share one window', async () => {
   await install();
   const opened = await Promise.all([open(), open(), open()]);
   expect(new Set(opened).size).toBe(1);
 });
 
-test('documents have a window each; an app with several windows gets one at every opening', async () => {
+test('documents mode opens a window per session; a multi-instance app opens one per call', async () => {
   await install({ sessions: 'documents' });
   const first = await open();
   await newSession();
@@ -92,7 +92,7 @@ test('documents have a window each; an app with several windows gets one at ever
   await vi.waitFor(() => expect(shell.allWindows.length).toBe(2));
 });
 
-test('a window opens where the last one came to rest, as long as a screen is there', async () => {
+test('restores the saved bounds if they are still on a screen', async () => {
   await install({ window: { initial: { w: 900, h: 600 } } });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const write = vi.spyOn(apps, 'setWindowBounds');
@@ -119,7 +119,7 @@ test('a window opens where the last one came to rest, as long as a screen is the
   expect(await reopen()).toMatchObject({ width: 1000, height: 700 });
 });
 
-test('a full disk costs no more than the place of a window', async () => {
+test('failing to save the bounds is not fatal', async () => {
   await install();
   const log = vi.spyOn(console, 'error').mockReturnValue();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -131,7 +131,7 @@ test('a full disk costs no more than the place of a window', async () => {
   expect(log).toHaveBeenCalledExactlyOnceWith(expect.any(String), new Error('no space left on device'));
 });
 
-test('apps of the web open in the browser, and others not at all', async () => {
+test('web apps open in the browser, and unknown apps are refused', async () => {
   await expect(open()).rejects.toThrow('app is not installed');
   await apps.installSpec({ spec: appSpec({ meta: { id: 'w/1', name: 'Web' } }), source: 'local' });
   await expect(open('w/1')).rejects.toThrow('web apps run in the browser');

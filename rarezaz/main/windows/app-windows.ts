@@ -12,17 +12,17 @@ export interface AppWindowsOptions {
   readonly apps: AppStore;
   readonly sessions: AppSessions;
   readonly linkRule: LinkRule;
-  /** Where web apps run. */
+  /** The service's origin, where web apps are opened. */
   readonly cloudUrl: string;
 }
 
-/** A dragged window fires many events; only the place where it comes to rest is worth a write. */
-const REST_MS = 400;
+/** Dragging fires many events, so saving the bounds is debounced. */
+const SAVE_BOUNDS_DEBOUNCE_MS = 400;
 
 interface AppWindowsEvents {
   /** A window opened or closed. */
   changed: [];
-  /** A new window opened; not when an existing one was focused. */
+  /** A new window opened. Not emitted when an existing one is focused. */
   opened: [appId: string, mode: RarezazSessionMode];
 }
 
@@ -38,7 +38,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     this.#options = options;
   }
 
-  /** Shows the app: in the window that it has, or in a new one where it may have several. */
+  /** Focuses the app's window, or opens a new one if it has none or allows several. */
   async open(appId: string, sessionId?: string): Promise<ShellWindow> {
     const { shell, apps, sessions, cloudUrl, linkRule } = this.#options;
     const meta = await apps.rarezazMeta(appId);
@@ -57,7 +57,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const bounds = remembers && !perSession ? await this.#lastBounds(appId) : null;
     const route = `/app/${encodeURIComponent(appId)}/s/${encodeURIComponent(session)}`;
 
-    // Nothing waits from here on, so that two openings at the same moment end in one window.
+    // No `await` from here on, so that concurrent calls share one window.
     const key = perSession ? keyOf(appId, session) : keyOf(appId);
     const existing = this.#windows.get(key)?.window;
     if (existing && !existing.isDestroyed) {
@@ -81,7 +81,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     await this.open(appId, id);
   }
 
-  /** The app counts as closed at once, while its windows are still closing. */
+  /** The app counts as closed immediately, before its windows have finished closing. */
   closeAll(appId: string): void {
     for (const [key, entry] of this.#windows) {
       if (entry.appId !== appId) continue;
@@ -94,7 +94,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     return [...new Set(this.#live().map(({ appId }) => appId))];
   }
 
-  /** Whether an app's window shows that page, rather than the launchpad. */
+  /** Whether the page belongs to an app window rather than the launchpad. */
   isAppWindow(pageId: number): boolean {
     return this.#live().some(({ window }) => window.page.id === pageId);
   }
@@ -111,7 +111,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     });
   }
 
-  /** Nothing when the window would lie where no screen is any more. */
+  /** Null if the saved bounds are off every current screen. */
   async #lastBounds(appId: string): Promise<Bounds | null> {
     const bounds = this.#options.apps.windowBounds(appId);
     if (!bounds) return null;
@@ -123,7 +123,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     let timer: NodeJS.Timeout | undefined;
     const restart = () => {
       clearTimeout(timer);
-      timer = setTimeout(() => inBackground('windows', this.#saveBounds(appId, window)), REST_MS);
+      timer = setTimeout(() => inBackground('windows', this.#saveBounds(appId, window)), SAVE_BOUNDS_DEBOUNCE_MS);
     };
     window.on('move', restart);
     window.on('resize', restart);
@@ -135,7 +135,9 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
   }
 }
 
-/** An app has one window, or one for each session or opening. Ids may hold any character. */
+/**
+ * Keys a window by app, plus session or window id if it can have several. JSON, because ids may contain any character.
+ */
 const keyOf = (appId: string, part?: string | number): string => JSON.stringify([appId, part]);
 
 const overlap = (a: Bounds, b: Bounds): boolean =>

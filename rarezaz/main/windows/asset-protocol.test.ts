@@ -37,7 +37,7 @@ const asset = {
   mimeType: 'text/html',
 } as const;
 
-test("an address serves the app's current asset of that name", async () => {
+test('serves the app’s current asset by name', async () => {
   await writeAsset({ ...asset, bytes: Buffer.from('one') });
   await writeAsset({ ...asset, bytes: Buffer.from('second') });
   for (const address of ['app/my%20app/page.html', 'app/my%20app/page.html?v=1'])
@@ -58,7 +58,7 @@ test("an address serves the app's current asset of that name", async () => {
   });
 });
 
-test('what is not there answers 404, what fails 500', async () => {
+test('responds 404 for missing files and 500 for errors', async () => {
   await writeAsset({ ...asset, bytes: Buffer.from('one') });
   for (const address of [
     'app/other/page.html',
@@ -98,7 +98,7 @@ test("an app's uploads are served by their id, to that app only", async () => {
   expect(fromService).not.toHaveBeenCalled();
 });
 
-test('a file that only the service has is fetched once and takes no room from uploads', async () => {
+test('a remote file is fetched once and does not count toward the storage cap', async () => {
   expect((await get('file/my%20app/picture')).status).toBe(404);
   fromService.mockResolvedValue({ bytes: Buffer.from('png'), mimeType: 'image/png', name: 'ai-image-1.png' });
   fromService.mockClear();

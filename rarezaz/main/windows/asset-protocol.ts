@@ -1,12 +1,12 @@
-// Serves the files of apps to their pages, which can't read the disk: named assets under
-// kivo-asset://app/<app>/<name>, uploads and pictures made for an app under kivo-asset://file/<app>/<file>.
+// Serves app files to pages, which can't read the disk: named assets at kivo-asset://app/<app>/<name>, uploads and
+// generated images at kivo-asset://file/<app>/<file>.
 
 import { ownField } from '#base/records.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modules/apps/files/viewable-file.ts';
 import type { SchemeAnswer, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 
-/** Answers the addresses of the scheme. What this device lacks is asked of the service. */
+/** Handles the asset scheme. Files that aren't stored locally are fetched from the service. */
 export function assetHandler(fetchServiceFile?: FetchServiceFile): SchemeHandler {
   const find: Readonly<Record<string, (appId: string, name: string) => Promise<ServiceFile | null>>> = {
     app: readAppAsset,
@@ -35,12 +35,12 @@ function answerWith({ bytes, mimeType }: ServiceFile, downloadName: string | nul
   return {
     status: 200,
     headers: {
-      // Uploads carry whatever type their page named.
+      // An upload's MIME type comes from the page and may not be a valid header value.
       'Content-Type': mimeType && /^[\x20-\x7e]+$/.test(mimeType) ? mimeType : 'application/octet-stream',
       'Content-Length': String(bytes.byteLength),
       'Cache-Control': 'private, max-age=3600',
       'X-Content-Type-Options': 'nosniff',
-      // An app's HTML file must never act as a page of the host.
+      // An app's HTML file must never run with a host page's privileges.
       'Content-Security-Policy': 'sandbox',
       ...(downloadName && { 'Content-Disposition': `attachment; filename*=UTF-8''${encodeForHeader(downloadName)}` }),
     },

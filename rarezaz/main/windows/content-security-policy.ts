@@ -2,7 +2,7 @@ import { GOOGLE_FONTS } from '#platform/dsl/design/fonts.ts';
 import { ASSET_PROTOCOL, MAP_TILE_HOST } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
-/** What the host's pages may load and run. A development server brings its own scripts and reloads the pages. */
+/** The CSP of the host's pages. The dev server needs inline scripts, eval and a WebSocket for hot reloading. */
 export function contentSecurityPolicy(cloudUrl: string, devServer?: string): string {
   const assets = `${ASSET_PROTOCOL}:`;
   const [styles, fonts] = GOOGLE_FONTS;
@@ -24,7 +24,7 @@ export function contentSecurityPolicy(cloudUrl: string, devServer?: string): str
     .join('; ');
 }
 
-/** Only the host's own pages get the policy; whatever else they show stays as it came. */
+/** Adds the policy to the host's own pages only; other responses are left unchanged. */
 export function installContentSecurityPolicy(shell: DesktopShell, cloudUrl: string, devServer?: string): void {
   const policy = contentSecurityPolicy(cloudUrl, devServer);
   const own = `${shell.pageOrigin}/`;

@@ -2,7 +2,7 @@ import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts'
 import { navigate } from './page-events.ts';
 import { createMainWindow, type LinkRule } from './windows.ts';
 
-/** The one window that lists the apps. */
+/** The single home window, which lists the apps. */
 export class Launchpad {
   readonly #shell: DesktopShell;
   readonly #linkRule: LinkRule;
@@ -15,7 +15,7 @@ export class Launchpad {
     this.#onFocus = onFocus;
   }
 
-  /** Shows the route in the window that is there, else in a new one. */
+  /** Focuses the launchpad, creating it if needed, and navigates to `route`. */
   open(route?: string): ShellWindow {
     const existing = this.#window;
     if (existing && !existing.isDestroyed) {

@@ -7,12 +7,12 @@ type Payload<Event extends HostEvent> = HostEvents[Event] extends undefined ? []
 /** Sends an event to every live window. */
 export type Broadcast = <Event extends HostEvent>(event: Event, ...payload: Payload<Event>) => void;
 
-/** Tells one page; nothing happens when it is gone. */
+/** Sends an event to one page; does nothing if the page is gone. */
 export function sendEvent<Event extends HostEvent>(page: ShellPage, event: Event, ...payload: Payload<Event>): void {
   page.send(event, ...payload);
 }
 
-/** Shows another route in a page that may still be loading. */
+/** Navigates a page that may still be loading. */
 export function navigate(page: ShellPage, route: string): void {
   inBackground(
     'navigate',
@@ -20,15 +20,15 @@ export function navigate(page: ShellPage, route: string): void {
   );
 }
 
-/** What a page is told before it listens, it misses. Its root view marks the document when it does. */
+/** Waits until the root view has subscribed and set `data-kivo-window`. Events sent before that are lost. */
 export async function untilListening(page: ShellPage): Promise<void> {
-  // A page that closes meanwhile has nothing to miss.
+  // Rejects if the page closes first, and then there is nothing left to wait for.
   await page.executeScript(`(${waitForRootView})()`).catch(() => {});
 }
 
-/** Runs in the page: only its text gets there. */
+/** Serialized and evaluated in the page, so it must not reference outer variables. */
 async function waitForRootView(): Promise<void> {
-  while (!document.documentElement.dataset.kivoWindow) await new Promise(later => setTimeout(later, 20));
+  while (!document.documentElement.dataset.kivoWindow) await new Promise(resolve => setTimeout(resolve, 20));
 }
 
 export const broadcastToAll =

@@ -31,7 +31,7 @@ test.each([
   expect(vibrancy).toBe(platform === 'darwin' ? 'sidebar' : undefined);
 });
 
-test('the host’s own pages get the policy, and nothing else does', () => {
+test('only the host’s own pages get the CSP', () => {
   const shell = new RecordingShell();
   installContentSecurityPolicy(shell, 'https://kivo.example');
   const given = { 'Content-Type': 'text/html' };
@@ -57,7 +57,7 @@ test('the host’s own pages get the policy, and nothing else does', () => {
   );
 });
 
-test('a link leaves for the browser, a file of an app for the downloads, anything else for nowhere', async () => {
+test('web links open in the browser, app files are downloaded, other links are ignored', async () => {
   const downloads = mkdtempSync(join(tmpdir(), 'kivo-downloads-'));
   try {
     writeFileSync(join(downloads, 'plan.txt'), 'mine');

@@ -1,14 +1,14 @@
-// The two kinds of window in which the host shows its one page: the launchpad, and an installed app's own.
+// Creates the launchpad window and app windows. Both load the same page bundle.
 import type { RarezazWindow } from '#platform/dsl/document/rarezaz.ts';
 import { ASSET_PROTOCOL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds, DesktopShell, ShellWindow, WindowOptions } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import type { SaveDownload } from './downloads.ts';
 
-/** What every window of the host does with an address that its page wants to leave for. */
+/** How a window handles navigation away from the host's page. */
 export type LinkRule = Required<Pick<WindowOptions, 'onLink'>>;
 
-/** Web pages open in the browser, files of apps are saved, and nothing else happens. */
+/** Opens web links in the browser, downloads app files and ignores everything else. */
 export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => ({
   onLink(url) {
     if (/^https?:/i.test(url)) inBackground('open link', shell.openExternal(url));
@@ -33,9 +33,9 @@ export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: st
 export interface AppWindowOptions {
   readonly route: string;
   readonly title: string;
-  /** As the app declares it. */
+  /** The window options from the app's document. */
   readonly window?: RarezazWindow | undefined;
-  /** Where the window was last; it comes before what the app declares. */
+  /** The saved bounds, which override the declared size. */
   readonly bounds?: Bounds | null | undefined;
 }
 
@@ -69,7 +69,7 @@ type TitleBar = Pick<WindowOptions, 'titleBar' | 'controlsOverlay' | 'controlsPo
 const APP_TRAFFIC_LIGHTS = { x: 20, y: 19 };
 const overPage: TitleBar = { titleBar: 'hidden', controlsOverlay: true };
 
-/** Where a system is not named, the window has the system's own title bar. */
+/** Platforms that aren't listed use the native title bar. */
 const TITLE_BARS: Readonly<Record<NonNullable<RarezazWindow['titleBar']>, Partial<Record<NodeJS.Platform, TitleBar>>>> =
   {
     native: {},
