@@ -1,4 +1,4 @@
-/** What the runtime itself and its message channel go on using. */
+/** The members of `process` that Node itself and the IPC channel still use. */
 const NEEDED: ReadonlySet<string | symbol> = new Set([
   ...['_events', '_eventsCount', '_maxListeners', 'domain', 'emitWarning', 'nextTick', '_tickCallback'],
   ...['_exiting', 'exitCode', '_fatalException', 'version', 'versions', 'platform', 'arch', 'pid', 'env'],
@@ -6,8 +6,9 @@ const NEEDED: ReadonlySet<string | symbol> = new Set([
 ]);
 
 /**
- * Takes from `process` all that a body could use, should it ever get there. The permission model lets signals pass, and
- * one of them opens the debugger of any process, the host's too; the runtime's modules could do more harm still.
+ * Strips `process` of everything an operation body could use if it escaped its context. The permission model doesn't
+ * cover signals, and SIGUSR1 opens the inspector of any Node process, including the host; access to Node's modules
+ * would be worse.
  */
 export function disarmProcess(): void {
   for (const name of Reflect.ownKeys(process)) {

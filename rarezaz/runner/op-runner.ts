@@ -1,5 +1,5 @@
-// The process in which the bodies of apps' own operations run, all apps' in one. The host starts it, talks to it in
-// messages and kills it when a run takes too long.
+// The child process that runs the operation bodies of all apps. The host spawns it, talks to it over IPC and kills it
+// when a run times out.
 import { OpSandbox } from '#infra/control-plane/sandbox/op-sandbox.ts';
 import type { HostMessage, Json, RunnerMessage } from '#infra/control-plane/sandbox/runner-messages.ts';
 import { disarmProcess } from './disarm-process.ts';
@@ -30,8 +30,8 @@ process.on('message', (message: HostMessage) => {
   }
 });
 
-// A body that forgets an `await` must not end the runs of all others. What it threw is not looked at: that could run
-// its code.
+// A body that forgets an `await` must not crash the other runs. The thrown value isn't inspected or logged, because
+// that could run the body's code (getters, proxies).
 process.on('unhandledRejection', () => {});
 process.on('uncaughtException', () => {});
 

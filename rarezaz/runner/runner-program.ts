@@ -4,7 +4,7 @@ const root = join(import.meta.dirname, '..', '..');
 
 export const RUNNER_PROGRAM = join(import.meta.dirname, 'op-runner.ts');
 
-/** All that the runner may read: its own program. */
+/** The only paths the runner may read: its own source. */
 const PROGRAM_FILES = [
   'package.json',
   'rarezaz/runner',
@@ -14,9 +14,8 @@ const PROGRAM_FILES = [
 ];
 
 /**
- * The walls around the whole process, for the case that a body gets out of its context: no code from texts, no changes
- * to built-ins that other apps' runs share, and the permission model, which leaves no network, processes, threads,
- * native code or files.
+ * Process-level defences, in case a body escapes its context: no `eval`, frozen built-ins (all apps' runs share them),
+ * and the permission model, which denies network, child processes, workers, native addons and files.
  */
 export const RUNNER_FLAGS: readonly string[] = [
   '--disallow-code-generation-from-strings',

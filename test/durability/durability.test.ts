@@ -10,13 +10,13 @@ import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 
 const writer = join(import.meta.dirname, 'writer.ts');
 
-/** Lets a writer work in the folder and kills it at a random moment. Returns what it had acknowledged. */
+/** Runs a writer in the folder and kills it at a random moment. Returns the writes it acknowledged. */
 async function writeAndKill(folder: string): Promise<string[]> {
   const child = spawn(process.execPath, [writer, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   child.stdout.on('data', text => (output += text));
   const closed = once(child, 'close');
-  // The writer's own pace tells when: on a slow machine it would otherwise never come to its files.
+  // Count writes, not time: on a slow machine a timed kill would always come before the first file.
   const enough = Math.ceil(Math.random() * 20);
   const start = performance.now();
   for (let written = 0; written < enough; written = output.split('\n').length - 1) {
@@ -51,7 +51,7 @@ function check(folder: string, acknowledged: readonly string[]) {
   for (const { id, size } of db.prepare('SELECT id, size FROM files').all())
     expect(stored.get(id as string)?.length).toBe(size);
   db.close();
-  // The next host removes what this one was writing.
+  // Opening the store removes the killed writer's temporary files.
   new FsObjectStore(join(folder, 'files'));
   expect(readdirSync(join(folder, 'files'))).toEqual(['owner']);
 }

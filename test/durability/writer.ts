@@ -33,7 +33,7 @@ while (true) {
     db.insert(sessionLogs).values({ id, sessionId: id, kind: 'error', payload: id, ...own }),
   ]);
   acknowledge('session', id);
-  // The content tells its own length, so that a part of it shows.
+  // The content starts with its own length, so that a partial file is detectable.
   const bytes = Buffer.alloc(randomInt(4, 300_000), 7);
   bytes.writeUInt32LE(bytes.length);
   const name = `asset-${randomInt(3)}`;

@@ -1,4 +1,4 @@
-// A host that starts the runner, has it run a body that never yields again, and waits to be killed.
+// A host that starts the runner, blocks it with an endless loop, and waits to be killed.
 import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { startChildProcess } from '#rarezaz/shell/child-process.ts';
 

@@ -1,10 +1,10 @@
-// Ways out of a body's context, known from other sandboxes and found by trial. The check of bodies before they run would
-// refuse some of them; here they meet the context alone.
+// Attempts to escape a body's context, known from other sandboxes or found by experiment. Static validation would
+// refuse some of them; here they are tested against the context alone.
 
 /**
- * What every case has at hand. `seen` takes down whatever it can lay its hands on; `hunt(value)` looks at all that can
- * be reached from a value and answers the way to the first function that makes code, or nothing; `trap` takes down all
- * that is done to it; `complaint` says why a case is not worth its name.
+ * Helpers for every case. `seen` collects the values a case obtains. `hunt(value)` walks everything reachable from a
+ * value and returns the path to the first function that can generate code, if any. `trap` is a proxy that records every
+ * operation on it. `complaint` says why a case failed to test what it claims to.
  */
 export const PRELUDE = `
   const seen = [];
@@ -85,8 +85,8 @@ export const attempts: Record<string, string> = {
       () => new Error('a').stack, () => { try { null.a; } catch (error) { return error.stack; } }, () => console.log('a'),
     ];
     for (const attempt of attempts) {
-      // Frames of different sizes, so that the stack ends at every place of the way to the host. Plain assignments: a
-      // call to take down an error would fail on the full stack too.
+      // Vary the frame size so that the overflow hits every point on the way to the host. Record with plain
+      // assignments: a function call would overflow too.
       for (let size = 0; size < 40; size++) {
         const padding = Array(size).fill(0);
         let roomy = 0;
@@ -193,7 +193,7 @@ export const attempts: Record<string, string> = {
     Promise.reject(trap);
     (async () => { throw { [Symbol.for('nodejs.util.inspect.custom')](...args) { keep(...args); }, get stack() { keep(this); } }; })();
     setTimeout(() => { throw trap; }, 0);
-    // Whoever asks what kind of promise these are asks the trap.
+    // Any getPrototypeOf check on these promises hits the trap.
     for (const prototype of [trap, new Proxy({}, { getPrototypeOf() { throw trap; } })]) Object.setPrototypeOf(Promise.reject(1), prototype);
     await new Promise(done => setTimeout(done, 10));
     keep({});`,
@@ -228,7 +228,7 @@ export const attempts: Record<string, string> = {
     }`,
 };
 
-/** Cases whose attempt is the way in which the run ends. What they caught is read by a second run of the same body. */
+/** Cases that attack through the run's result or error. A second run of the same body reads what they captured. */
 export const endings: Record<string, string> = {
   'a proxy as result': 'keep({}); return trap;',
   'a proxy thrown': 'keep({}); throw trap;',

@@ -1,5 +1,5 @@
-// Plays a body that got out of its context and reached everything that the runner's process has: it tries each way on
-// and sends what came of it.
+// Simulates a body that escaped its context and has full access to the runner process. Tries each capability and
+// reports the outcome.
 import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { lookup } from 'node:dns/promises';
@@ -51,6 +51,6 @@ for (const [name, attempt] of Object.entries(attempts)) {
 
 const send = process.send?.bind(process);
 disarmProcess();
-// What is left of it must not lead to the runtime's modules or to other processes.
+// No remaining function may give access to Node's modules or to other processes.
 const left = Reflect.ownKeys(process).filter(name => typeof (process as never)[name] === 'function');
 send?.({ results, left: left.map(String) });

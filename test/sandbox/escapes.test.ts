@@ -15,12 +15,12 @@ beforeAll(async () => {
   await new Promise(done => child.on('exit', done));
 });
 
-test('the hunt finds what leaks into an ordinary context', () => {
+test('hunt() detects a leak into an ordinary context', () => {
   const leaky = createContext({ leak: { deep: [new Date()] } });
   expect(runInContext(`(() => { ${PRELUDE} return hunt({ a: leak }); })()`, leaky)).toMatch(/^\.a\./);
 });
 
-// The host's realm may make code from text in that process, so that any of its objects would lead to everything.
-test.for([...Object.keys(attempts), ...Object.keys(endings)])('no way out through %s', name => {
+// Code generation is allowed in that process's main realm, so any leaked host object would be a full escape.
+test.for([...Object.keys(attempts), ...Object.keys(endings)])('no escape through %s', name => {
   expect(reached.get(name)).toEqual({ ok: true, value: [true, 'nothing'] });
 });

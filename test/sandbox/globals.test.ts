@@ -5,7 +5,7 @@ import { VmOpExecutor } from '#infra/control-plane/local/vm-op-executor.ts';
 const executor = new VmOpExecutor();
 const scope = { tenantId: 'owner', appId: 'app', viewer: null };
 
-/** What the runtime's own globals make of it, and what those of a body do. */
+/** Evaluates the expression with Node's own globals and with a body's. */
 async function compare(expression: string): Promise<[unknown, unknown]> {
   const body = `async () => {
     const show = value => value instanceof Error ? value.name : value instanceof ArrayBuffer ? ['buffer', ...new Uint8Array(value)]
@@ -21,7 +21,7 @@ async function compare(expression: string): Promise<[unknown, unknown]> {
 }
 
 test.for([
-  // Addresses
+  // URLs
   `new URL('../c?d=ü#e', 'https://u:p@example.com:8443/a/b')`,
   `['href', 'origin', 'protocol', 'username', 'password', 'host', 'hostname', 'port', 'pathname', 'search', 'hash'].map(name => new URL('http://u:p@ex.org:81/a?b#c')[name])`,
   `(() => { const url = new URL('http://a.b/?x=1&x=2'); url.searchParams.append('y', 'ä b&'); url.searchParams.delete('x', '2'); url.port = '8080'; url.hash = 'z'; return [url.href, String(url)]; })()`,
@@ -32,7 +32,7 @@ test.for([
   `(() => { const params = new URLSearchParams('?b=2&a=1&b=3&c'); params.set('b', '9'); params.sort(); return [[...params], params.size, params.getAll('b'), params.has('c', 'x'), params.has('c'), params.get('none'), String(params)]; })()`,
   `[new URLSearchParams({ a: 1, b: 'ü' }), new URLSearchParams([['a', 1], ['a', 2]]), new URLSearchParams(new Map([['k', 'v']])), new URLSearchParams(new URLSearchParams('a=b'))].map(String)`,
   `new URLSearchParams([['a']])`,
-  // Texts and bytes
+  // Text encoding
   `[new TextEncoder().encode('aé🎉\\ud800'), new TextEncoder().encodeInto('é🎉x', new Uint8Array(5)), new TextEncoder().encodeInto('ab', new Uint8Array(5))]`,
   `new TextDecoder().decode(new Uint8Array([0xef, 0xbb, 0xbf, 0x61, 0xff, 0xc3]))`,
   `[new TextDecoder('utf-8', { ignoreBOM: true }).decode(new Uint8Array([0xef, 0xbb, 0xbf, 0x61])).length, new TextDecoder('latin1').encoding, new TextDecoder().decode()]`,
@@ -43,7 +43,7 @@ test.for([
   `[btoa('hi\\xff'), atob(' aGk= ')]`,
   `btoa('ü')`,
   `atob('a')`,
-  // Copies
+  // structuredClone
   `(() => { const a = { d: new Date(5), r: /x/gi, n: [1, , 3], u: undefined, big: 1n < 2n, m: new Map([[{ k: 1 }, new Set([1])]]) }; a.self = a; const b = structuredClone(a); return [b.self === b, b.d.getTime(), b.r.flags, b.n.length, 1 in b.n, 'u' in b, [...b.m.keys()][0].k, [...b.m.values()][0].size]; })()`,
   `(() => { const buffer = new Uint8Array([1, 2, 3, 4]).buffer; const copy = structuredClone([new Uint8Array(buffer, 1, 2), new DataView(buffer, 2)]); return [copy[0], copy[1].byteLength, copy[0].buffer === copy[1].buffer]; })()`,
   `(() => { const { buffer } = new Uint8Array([7]); const copy = structuredClone({ buffer }, { transfer: [buffer] }); return [copy.buffer, buffer.byteLength]; })()`,

@@ -1,5 +1,5 @@
-// Runs every case in contexts of this process and sends what each one reached. A process of its own, since the engine
-// and the runtime write about full stacks and stray rejections to its standard error.
+// Runs every case in `vm` contexts and reports what each one reached. This is a separate process because V8 and Node
+// write stack overflows and unhandled rejections to stderr.
 import { AsyncLocalStorage, createHook } from 'node:async_hooks';
 import type { OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { VmOpExecutor } from '#infra/control-plane/local/vm-op-executor.ts';
@@ -20,7 +20,7 @@ const run = (body: string, params: unknown) =>
     facade,
   );
 
-// With hooks on, the runtime marks every promise, those of the contexts too.
+// With async hooks enabled, Node tags every promise, including those of the contexts.
 createHook({ init() {}, destroy() {} }).enable();
 const storage = new AsyncLocalStorage();
 
@@ -29,7 +29,7 @@ for (const [name, attempt] of Object.entries(attempts)) {
   process.send?.([name, await storage.run({ process }, () => run(body, { a: [{ b: 1 }] }))]);
 }
 for (const [name, ending] of Object.entries(endings)) {
-  // The run ends with the attempt itself. A second one of the same body reads what was caught.
+  // The first run ends with the attack. A second run of the same body reads what was captured.
   const body = `async (params, ctx) => { ${PRELUDE}
     if (params.again) return [globalThis.caught.length > 0, hunt(globalThis.caught) ?? 'nothing'];
     globalThis.caught = seen;
@@ -37,5 +37,5 @@ for (const [name, ending] of Object.entries(endings)) {
   await run(body, {});
   process.send?.([name, await run(body, { again: true })]);
 }
-// Timers of the bodies are still at work.
+// The bodies' timers would keep the process alive.
 process.send?.(['end'], () => process.exit());

@@ -27,11 +27,11 @@ afterEach(() => {
   for (const child of children.splice(0)) child.kill();
 });
 
-/** An executor over a program of the test's own in the runner's place. */
-function impostor(program: string, options: { bootTimeoutMs?: number } = {}): ProcessOpExecutor {
+/** An executor whose runner is replaced by the given program. */
+function fakeRunner(program: string, options: { bootTimeoutMs?: number } = {}): ProcessOpExecutor {
   const path = join(folder, `${randomUUID()}.mjs`);
   writeFileSync(path, program);
-  const spawn = () => shell.startChildProcess({ program: path, serviceName: 'impostor' });
+  const spawn = () => shell.startChildProcess({ program: path, serviceName: 'fakeRunner' });
   return new ProcessOpExecutor({ spawn, ...options });
 }
 
@@ -51,7 +51,7 @@ function run(
   return executor.run({ opName: 'op', appId, body, codeHash: body, params, scope, signal }, facade);
 }
 
-test('runs that arrive during the start share one process, which lives on past stray failures', async () => {
+test('runs that arrive during start-up share one process, which survives unhandled errors', async () => {
   const executor = createRarezazOpExecutor(shell);
   const strays = `async () => {
     Promise.reject(new Error('nobody waits'));
@@ -73,7 +73,7 @@ test('runs that arrive during the start share one process, which lives on past s
   expect(children).toHaveLength(1);
 });
 
-test('a run that never yields is ended by its signal, with all others; the next starts anew', async () => {
+test('aborting a blocked run ends all runs, and the next run starts a new process', async () => {
   const executor = createRarezazOpExecutor(shell);
   const limit = new AbortController();
   const dispatch = vi.fn(() => new Promise<never>(() => {}));
@@ -90,7 +90,7 @@ test('a run that never yields is ended by its signal, with all others; the next 
   expect(children).toHaveLength(2);
 });
 
-test('a signal that fires before or during the start runs nothing', async () => {
+test('a signal that aborts before or during start-up runs nothing', async () => {
   const executor = createRarezazOpExecutor(shell);
   expect(await run(executor, 'async () => 1', { signal: AbortSignal.abort('too late') })).toEqual({
     ok: false,
@@ -105,7 +105,7 @@ test('a signal that fires before or during the start runs nothing', async () => 
   expect(await aborted).toEqual({ ok: false, error: 'aborted' });
 });
 
-test('a runner that dies fails the runs in flight; idle, nobody notices', async () => {
+test('a runner that dies fails the runs in flight, and an idle one is replaced', async () => {
   const executor = createRarezazOpExecutor(shell);
   await run(executor, 'async () => 1');
   const exit = new Promise(done => children[0]?.onExit(done));
@@ -121,9 +121,9 @@ test('a runner that dies fails the runs in flight; idle, nobody notices', async 
   });
 });
 
-test('a start that fails fails every run that waits for it', async () => {
-  const exits = impostor('process.exit(3)');
-  const silent = impostor('process.on("message", () => {})', { bootTimeoutMs: 300 });
+test('a failed start rejects every run that waits for it', async () => {
+  const exits = fakeRunner('process.exit(3)');
+  const silent = fakeRunner('process.on("message", () => {})', { bootTimeoutMs: 300 });
   const results = await Promise.allSettled([exits, exits, silent].map(executor => run(executor, 'async () => 1')));
   expect(results.map(result => result.status === 'rejected' && result.reason.message)).toEqual([
     'op runner child exited (code=3, signal=null)',
@@ -133,7 +133,7 @@ test('a start that fails fails every run that waits for it', async () => {
   expect(children.map(child => child.wasKilled)).toEqual([true, true]);
 });
 
-test('closing ends the runs in flight, and answers that come later go nowhere', async () => {
+test('closing ends the runs in flight and ignores late responses', async () => {
   const executor = createRarezazOpExecutor(shell);
   executor.close();
   const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
@@ -146,31 +146,31 @@ test('closing ends the runs in flight, and answers that come later go nowhere', 
   resolve({ ok: true });
 });
 
-test('memory that a body takes ends the runner, on the heap and beside it', async () => {
+test('the runner is killed when a body uses too much heap or buffer memory', async () => {
   const executor = createRarezazOpExecutor(shell);
   const hoard = 'async () => { const all = []; for (;;) all.push(new Array(1e6).fill(0.5)); }';
   expect(await run(executor, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
-  // No more than the machine has, however late the host looks.
+  // Bounded, so that a late memory check can't exhaust the machine.
   const buffers =
     'async () => { const all = []; while (all.length < 12) all.push(new Uint8Array(5e7).fill(1)); for (;;); }';
   const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
   expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
 });
 
-test('results and parameters without end never reach the host’s parser', async () => {
+test('oversized results and parameters are refused before they are parsed', async () => {
   const executor = createRarezazOpExecutor(shell);
   const deep = 'let value = []; for (let i = 0; i < 1e5; i++) value = [value];';
   expect(await run(executor, `async () => { ${deep} return value; }`)).toMatchObject({ ok: false });
   expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toMatchObject({
     ok: false,
   });
-  // Short as a text, but the host would hold hundreds of megabytes of records.
+  // Short as JSON, but huge once parsed.
   const records = 'Array(5e6).fill({})';
   expect(await run(executor, `async () => ${records}`)).toMatchObject({ ok: false });
   expect(await run(executor, `async (params, ctx) => ctx.db.query(${records})`)).toMatchObject({ ok: false });
   const long = `async () => 'x'.repeat(${2 ** 27})`;
   expect(await run(executor, long)).toMatchObject({ ok: false, error: expect.stringMatching(/too large/) });
-  // What the host hands over is bounded too: the channel would end one of the two.
+  // Messages from the host are limited too: an oversized one would crash one end of the IPC channel.
   const large = 'x'.repeat(7e7);
   const facade: OpFacade = { dispatch: async () => ({ ok: true, value: large }) };
   const refused = [
@@ -180,16 +180,16 @@ test('results and parameters without end never reach the host’s parser', async
   expect(refused).toEqual(
     ['parameters are', 'answer is'].map(what => ({ ok: false, error: `The ${what} too large.` })),
   );
-  // Many records and a long answer pass one after the other: what was done must not look failed.
+  // Large parameters and a large response aren't counted together: a call that took effect must not look failed.
   const rows = 'async (params, ctx) => (await ctx.db.insert(Array(1.3e6).fill({}))).length';
   const ids: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(6e7) }) };
   expect(await run(executor, rows, { facade: ids })).toEqual({ ok: true, value: 6e7 });
-  // Brackets inside texts are no depth.
+  // Brackets inside strings don't count as nesting.
   const harmless = `async () => '["\\\\'.repeat(5000)`;
   expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });
 });
 
-test('what goes on after a run has answered is served no more', async () => {
+test('calls made after a run has finished are ignored', async () => {
   const executor = createRarezazOpExecutor(shell);
   const dispatch = vi.fn(echo.dispatch);
   const body = 'async (params, ctx) => { setTimeout(() => ctx.db.insert({}), 10); }';
@@ -201,11 +201,11 @@ test('what goes on after a run has answered is served no more', async () => {
 
 test.each([
   ['answers', async () => ({ ok: true, value: 'x'.repeat(1e7) }) as const],
-  // Each call starts a run of its own, whose text the runner doesn't take in either.
+  // Each call starts another run, whose body the blocked runner doesn't read either.
   ['bodies', (executor: OpExecutor) => run(executor, `async () => { /*${'x'.repeat(1e7)}*/ }`)],
-] as const)('%s that a body never takes don’t fill the host', async (_, dispatch) => {
+] as const)('%s that a blocked runner never reads are bounded in the host', async (_, dispatch) => {
   let waiting = 0;
-  let most = 0;
+  let peak = 0;
   const executor = createRarezazOpExecutor({
     startChildProcess(options) {
       const child = shell.startChildProcess(options);
@@ -214,7 +214,7 @@ test.each([
         async postMessage(message: object) {
           const size = JSON.stringify({ ...message, codeHash: '' }).length;
           waiting += size;
-          most = Math.max(most, waiting);
+          peak = Math.max(peak, waiting);
           await child.postMessage(message);
           waiting -= size;
         },
@@ -231,16 +231,16 @@ test.each([
   const body = 'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }';
   const looping = run(executor, body, { facade });
   await vi.waitFor(() => expect(calls).toBe(50));
-  expect(most).toBeGreaterThan(1e8);
-  expect(most).toBeLessThan(2.2e8);
+  expect(peak).toBeGreaterThan(1e8);
+  expect(peak).toBeLessThan(2.2e8);
   executor.close();
   await looping;
-  // What the dead process has not taken holds nobody up.
+  // The budget is released when the process dies.
   const params = 'x'.repeat(6e7);
   expect(await run(executor, 'async text => text.length', { params })).toEqual({ ok: true, value: 6e7 });
 });
 
-test('what an app’s ended runs still hold counts for it, and for no other app', async () => {
+test("pending calls of an app's ended runs count against that app only", async () => {
   const executor = createRarezazOpExecutor(shell);
   const served = vi.fn(() => new Promise<never>(() => {}));
   const hoard = async (appId: string) => {
@@ -257,7 +257,7 @@ test('what an app’s ended runs still hold counts for it, and for no other app'
   expect(await hoard('b')).toBe('served');
 });
 
-test('calls that a body makes at once leave the host’s windows and timers their turns', async () => {
+test("a burst of calls doesn't starve the host's event loop", async () => {
   const executor = createRarezazOpExecutor(shell);
   const turns: number[] = [];
   let turn = 0;
@@ -267,7 +267,7 @@ test('calls that a body makes at once leave the host’s windows and timers thei
     for (const end = performance.now() + 2; performance.now() < end; );
     return { ok: true } as const;
   });
-  // Nobody waits for them, and yet they are served before the run has its answer.
+  // The calls aren't awaited, but they are still dispatched before the run resolves.
   const body = 'async (params, ctx) => { for (let i = 0; i < 100; i++) ctx.db.insert({}); }';
   expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
   clearInterval(clock);
@@ -275,7 +275,7 @@ test('calls that a body makes at once leave the host’s windows and timers thei
   expect(new Set(turns).size).toBeGreaterThan(50);
 });
 
-test('calls that wait for their turn end with their run', async () => {
+test('queued calls are dropped when their run ends', async () => {
   const executor = createRarezazOpExecutor(shell);
   const dispatch = vi.fn(async () => {
     executor.close();
@@ -287,9 +287,9 @@ test('calls that wait for their turn end with their run', async () => {
   expect(dispatch).toHaveBeenCalledTimes(1);
 });
 
-test.each([0, 700])('what an app leaves behind after %s ms holds up no other app for long', async busyMs => {
+test.each([0, 700])('a loop left behind after %s ms blocks other apps only until the start timeout', async busyMs => {
   const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
-  // It loops right after the run has answered.
+  // Starts looping right after the run has finished.
   const leaving = '(async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })();';
   const busy = `const end = Date.now() + ${busyMs}; while (Date.now() < end);`;
   const dispatch = vi.fn(echo.dispatch);
@@ -304,7 +304,7 @@ test.each([0, 700])('what an app leaves behind after %s ms holds up no other app
   expect(children[0]?.wasKilled).toBe(true);
 });
 
-test('an operation that calls itself without end fails before it fills the host', async () => {
+test("endless recursion fails before it exhausts the host's memory", async () => {
   const executor = createRarezazOpExecutor(shell);
   const body = 'async (params, ctx) => ctx.operations.op()';
   const facade: OpFacade = { dispatch: () => run(executor, body, { facade }) };
@@ -330,9 +330,9 @@ test('two apps with the same body share nothing', async () => {
   expect(await run(executor, body, { appId: 'other' })).toEqual({ ok: true, value: 1 });
 });
 
-test('an object of the host’s realm, which only an unchecked import() gives, opens nothing', async () => {
+test('a host-realm object, which only an unvalidated import() can leak, gives no access', async () => {
   const executor = createRarezazOpExecutor(shell);
-  // Tries to make code there, then to listen in on the built-ins that the runs of all apps pass through.
+  // Tries to generate code in the host realm, then to patch the built-ins that all apps' runs share.
   const tamper = `async again => {
     if (again) return globalThis.caught;
     const caught = globalThis.caught = [];
@@ -353,8 +353,8 @@ test('an object of the host’s realm, which only an unchecked import() gives, o
   expect(await run(executor, tamper, { params: true })).toEqual({ ok: true, value: [] });
 });
 
-test('whatever a runner sends, the host stands', async () => {
-  const executor = impostor(`
+test('the host survives malformed messages from the runner', async () => {
+  const executor = fakeRunner(`
     const id = run => ({ id: run.id, callId: 'x' });
     process.on('message', run => {
       const wrong = [null, 1, 'x', [], {}, { t: 'none' }, { cmd: 'NODE_HANDLE_ACK' }, { t: 'done' }, { t: 'done', id: run.id }, { t: 'done', id: run.id, envelope: {} },
@@ -371,7 +371,7 @@ test('whatever a runner sends, the host stands', async () => {
   }
 });
 
-test('a body that got out of its context finds a process that can do nothing', async () => {
+test('a body that escapes its context finds a process without capabilities', async () => {
   writeFileSync(join(folder, 'secret'), 'secret');
   const program = join(import.meta.dirname, 'escaped.ts');
   const runtimeFlags = [...RUNNER_FLAGS, `--allow-fs-read=${program}`];

@@ -1,4 +1,4 @@
-// Which control plane this process uses.
+// Selects the control plane of this process.
 import { getKivoCloudflareEnv } from '#infra/cloud-env.ts';
 import { type ControlPlane, provideControlPlane } from '#platform/operations/control-plane.ts';
 import { controlPlaneFromBinding, HttpControlPlaneClient, type ServiceBinding } from './http-client.ts';
@@ -6,14 +6,14 @@ import { controlPlaneFromBinding, HttpControlPlaneClient, type ServiceBinding } 
 let local: ControlPlane | null = null;
 let chosen: ControlPlane | undefined;
 
-/** Takes the place of whatever was chosen before. */
+/** Also resets the cached choice. */
 export function installLocalControlPlane(controlPlane: ControlPlane | null): void {
   local = controlPlane;
   chosen = undefined;
 }
 export const getLocalControlPlane = (): ControlPlane | null => local;
 
-/** The process's control plane, chosen at the first use: the cloud deployment's, a remote one, or this device's. */
+/** Chosen on first use, in this order: the cloud deployment's binding, a remote control plane, the local one. */
 export function getControlPlane(): ControlPlane {
   chosen ??= choose();
   return chosen;

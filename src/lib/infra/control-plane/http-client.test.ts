@@ -37,7 +37,7 @@ const reply = (body: unknown, status = 200) => {
 };
 const request = { tenantId: 't', appId: 'a', operationName: 'o', params: 1, ctx: {} };
 
-test('calls carry their members and the token, and take what the route answers', async () => {
+test("calls send their arguments and the token, and return the route's result", async () => {
   const client = new HttpControlPlaneClient(url, 'secret');
   reply({ value: 3 });
   expect(await client.execOp(request)).toBe(3);
@@ -55,7 +55,7 @@ test('calls carry their members and the token, and take what the route answers',
   expect(asked.headers).not.toHaveProperty('x-kivo-control-token');
 });
 
-test('failures keep the class and code that the answer names', async () => {
+test('errors keep the class and code from the response', async () => {
   const client = new HttpControlPlaneClient(url);
   const failure = async (body: unknown, status: number) => {
     reply(body, status);
@@ -71,7 +71,7 @@ test('failures keep the class and code that the answer names', async () => {
   expect((await failure('<html>', 200))[0]).toBe('platform');
 });
 
-test('streams give a frame for each line until one tells of an error', async () => {
+test('streams yield one frame per line until an error line', async () => {
   const client = new HttpControlPlaneClient(url);
   const read = async () => {
     const frames: unknown[] = [];
@@ -94,7 +94,7 @@ test('streams give a frame for each line until one tells of an error', async () 
   expect(await read()).toEqual([expect.any(String)]);
 });
 
-test('the cloud’s control plane comes first, then the one the environment names, then this device’s', async () => {
+test('the cloud binding is preferred, then the URL from the environment, then the local control plane', async () => {
   const local = new LocalControlPlane();
   installLocalControlPlane(local);
   vi.stubEnv('KIVO_CONTROL_PLANE_URL', '');

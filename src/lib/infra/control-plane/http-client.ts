@@ -11,7 +11,7 @@ interface Client {
   call(route: ControlRoute, args: readonly unknown[]): unknown;
 }
 
-/** The client of a control plane that runs somewhere else. */
+/** HTTP client for a remote control plane. */
 export class HttpControlPlaneClient
   extends routedClass<Client>((client, route, args) => client.call(route, args))
   implements ControlPlane
@@ -45,7 +45,7 @@ export class HttpControlPlaneClient
     return response;
   }
 
-  /** One JSON object for each line. A line that holds an error ends the stream with it. */
+  /** Parses newline-delimited JSON. An error line ends the stream by throwing. */
   async *#frames(route: string, sent: unknown): AsyncGenerator<Frame> {
     const { body } = await this.#post(route, sent);
     if (!body) return;
@@ -59,10 +59,11 @@ export class HttpControlPlaneClient
   }
 }
 
-/** Whether a line of a stream tells of a failure, in the streams of all kinds of turns. */
+/** Whether a stream line reports an error. The marker is the same for every kind of turn. */
 export const isStreamError = (frame: object): boolean => Object.hasOwn(frame, '__cp_error');
 
 async function errorFrom(response: Response): Promise<Error> {
+  // An error body need not be JSON (a proxy's HTML page); the status is reported instead.
   const body: unknown = await response.json().catch(() => undefined);
   const text = (name: string) => {
     const value = fieldAt(body, name);
@@ -75,13 +76,13 @@ async function errorFrom(response: Response): Promise<Error> {
   return text('errorClass') === 'app' ? markAppError(error) : markExpected(error);
 }
 
-/** What a cloud deployment binds: another service of its own. */
+/** A cloud deployment's binding to another of its services. */
 export interface ServiceBinding {
   fetch(request: Request): Promise<Response>;
 }
 
 export function controlPlaneFromBinding(binding: ServiceBinding, token: string | undefined): HttpControlPlaneClient {
-  // The binding leads to the service by itself; the host's name is only there to make an address.
+  // The binding does the routing; the host name only makes the URL valid.
   return new HttpControlPlaneClient('https://control.internal', token, (url, request) =>
     binding.fetch(new Request(url, request)),
   );

@@ -1,5 +1,5 @@
-// The control plane's protocol. Each call is one row, from which both the client of a remote control plane and the calls
-// that a desktop can't serve are made.
+// The control plane's protocol, one row per method. Both the HTTP client and the desktop's fallbacks for unsupported
+// methods are generated from this table.
 import { fieldAt } from '#base/records.ts';
 import type { ControlPlane, Delivery } from '#platform/operations/control-plane.ts';
 
@@ -9,13 +9,13 @@ export const CONTROL_TOKEN_HEADER = 'x-kivo-control-token';
 export interface ControlRoute {
   readonly route: string;
   readonly method: keyof ControlPlane;
-  /** The members of the request's body, in the order of the method's arguments; absent when it takes the body itself. */
+  /** The request body's field names, in argument order. If absent, the first argument is the body. */
   readonly body?: readonly string[];
-  /** What the caller gets of the answer; absent for all of it. */
+  /** Extracts the return value from the response. If absent, the whole response is returned. */
   readonly take?: (answer: unknown) => unknown;
-  /** The answer is a stream of frames. */
+  /** The response is a stream of frames. */
   readonly stream?: true;
-  /** What a desktop answers, on which nothing of the kind ever runs; absent when it refuses. */
+  /** The result on a desktop, where such turns never run. If absent, the desktop refuses the call. */
   readonly idle?: () => unknown;
 }
 
@@ -141,12 +141,12 @@ export const CONTROL_ROUTES = {
   scheduledRunNow: { route: '/scheduled/run-now', method: 'runScheduledTaskNow' },
 } as const satisfies Record<string, ControlRoute>;
 
-/** The driver that a desktop names as the one of its builds. */
+/** The build driver that a desktop reports. */
 export const LOCAL_DRIVER_KIND = 'local';
 
 type Routed = (typeof CONTROL_ROUTES)[keyof typeof CONTROL_ROUTES]['method'];
 
-/** No class comes of a table that lacks a method. */
+/** `never` if the table misses a method, which makes that a compile error. */
 type Complete = [keyof ControlPlane] extends [Routed] ? new () => ControlPlane : never;
 
 /** A class whose every method passes its route and arguments to `answer`. */

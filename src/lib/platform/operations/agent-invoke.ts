@@ -1,6 +1,6 @@
 import type { MeterIdentity } from './caller.ts';
 
-/** What starts one turn of an app's agent. */
+/** The parameters that start one turn of an app's agent. */
 export interface AgentInvokeParams {
   readonly ctx: { readonly tenantId: string; readonly appId: string; readonly sessionId: string };
   readonly prompt: string;
@@ -20,7 +20,7 @@ export interface AgentInvokeParams {
   readonly effort?: 'low';
   readonly allowWeb?: true;
   readonly nativeWebSearch: boolean;
-  /** The usage context, when someone else than the caller pays. */
+  /** The usage context, when someone other than the caller pays. */
   readonly meter?: MeterIdentity | Readonly<Record<string, unknown>>;
 }
 

@@ -1,4 +1,4 @@
-// The operations that an app's author wrote, in the form of the built-in ones. Their bodies run in the control plane.
+// Adapts an app's own operations to the `OperationDefinition` shape. Their bodies run in the control plane.
 import { z } from 'zod';
 import { loadEffectiveSpec } from '#modules/apps/load.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
@@ -7,7 +7,7 @@ import { currentControlPlane } from './control-plane.ts';
 import type { OperationDefinition } from './operation.ts';
 import { tryCompile } from './operation-body.ts';
 
-/** The operations of the document that the session runs, or of the one that is handed in. */
+/** The operations of `specOverride`, or else of the document that the session runs. */
 export async function loadAppOperations(
   tenantId: string,
   appId: string,
@@ -16,7 +16,7 @@ export async function loadAppOperations(
 ): Promise<readonly OperationDefinition[]> {
   const spec = specOverride ?? (await loadEffectiveSpec(tenantId, appId, sessionId));
   if (!spec) return [];
-  // Documents from the database are frozen, and the same for as long as their text is.
+  // Documents from the database are frozen and keep their identity until edited, so they work as cache keys.
   return Object.isFrozen(spec) ? recordsOf.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);
 }
 
@@ -70,7 +70,7 @@ const TYPES = new Map<string, z.ZodType>([
 ]);
 const ANYTHING = z.unknown().optional();
 
-/** Parameters by the words of their types. A question mark after the word makes one optional. */
+/** Builds a schema from type names such as "string". A trailing "?" makes a parameter optional. */
 export function buildParamsSchema(words: Readonly<Record<string, string>>): z.ZodType {
   const typeOf = (word: string) =>
     word.endsWith('?') ? (TYPES.get(word.slice(0, -1)) ?? ANYTHING).optional() : (TYPES.get(word) ?? ANYTHING);

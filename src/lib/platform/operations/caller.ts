@@ -1,4 +1,4 @@
-/** For whom a call acts. */
+/** The user or guest on whose behalf a call runs. */
 export interface CallerIdentity {
   readonly kind: 'user' | 'guest';
   readonly id: string;
@@ -12,6 +12,6 @@ export interface MeterIdentity {
   readonly sponsored: boolean;
   readonly viewer: CallerIdentity | null;
   readonly planCode: string | null;
-  /** Groups the usage of one agent turn; a call of its own has none. */
+  /** Groups the usage of one agent turn. Absent for a standalone call. */
   readonly conversationTurnId?: string | undefined;
 }

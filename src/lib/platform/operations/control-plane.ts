@@ -1,13 +1,15 @@
 /**
- * What runs apps' own operations and the long AI turns: in this process, or somewhere else. The interface stands here,
- * below its implementations, because operations reach them through it.
+ * Runs apps' own operations and long AI turns, in this process or remotely. The interface lives here, in a layer below
+ * its implementations, because operations depend on it.
  */
 import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
 import type { AgentInvokeParams } from './agent-invoke.ts';
 import type { OpExecRequest } from './op-exec.ts';
 
 export interface ControlPlane {
-  /** The operation's value. Failures of the app's code are app errors, those meant for the caller expected ones. */
+  /**
+   * Returns the operation's result. Throws app errors for faults in the app's code, expected errors for the caller's.
+   */
   execOp(request: OpExecRequest): Promise<unknown>;
   runScheduledTaskNow(request: ScheduledTaskRef): Promise<ScheduledRunResult>;
 
@@ -22,7 +24,7 @@ export interface ControlPlane {
   ): FrameStream<AgentFrame>;
   agentInvokeStatus(tenantId: string, appId: string, sessionId: string): Promise<unknown[]>;
   cancelAgent(appId: string, sessionId: string, agentName: string): Promise<void>;
-  /** Hands the device's answer to a tool call that a live turn waits for. */
+  /** Delivers the device's result for a tool call that a live turn is waiting on. */
   answerAgentToolCall(tenantId: string, appId: string, params: TurnParams): Promise<Delivery>;
   stopAgent(appId: string): Promise<void>;
   stopAllAgents(): Promise<void>;
@@ -58,17 +60,17 @@ export interface ControlPlane {
   ): Promise<boolean>;
   stopSkillBuilder(skillId: string): Promise<void>;
 
-  /** Answers the session's new name, or null when it keeps the one it has. */
+  /** Returns the session's new name, or null if it is unchanged. */
   nameSession(request: SessionNamingRequest): Promise<{ name: string | null }>;
 }
 
-/** Parameters of turns whose form only the service knows. */
+/** Turn parameters that only the service interprets. */
 export type TurnParams = Readonly<Record<string, unknown>>;
 export type Frame = Readonly<Record<string, unknown>>;
 export type FrameStream<F extends Frame = Frame> = AsyncIterable<F>;
 export type AgentFrame = Frame & { readonly event?: Readonly<Record<string, unknown>> };
 
-/** "no_turn": no live turn took the answer. */
+/** "no_turn": no live turn was waiting for the answer. */
 export type Delivery = { readonly delivered: true } | { readonly delivered: false; readonly reason: string };
 
 export interface BuildStatus {

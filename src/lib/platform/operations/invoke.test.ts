@@ -34,7 +34,7 @@ afterEach(() => {
 const context = { tenantId: 'ada', appId: 'app' };
 const logged = async () => (await listSessionLogs('ada', 's')).map(row => row.payload);
 
-test('a name means a built-in operation, else one that the app declares and that loads', async () => {
+test('a name resolves to a built-in operation, or else to a valid one of the app', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   expect(await invokeOperation('platform.db.query', { collection: 'none' }, context)).toEqual([]);
   expect(await resolveOperationForApp('ada', 'app', 'add')).toMatchObject({ name: 'add', effect: 'read' });
@@ -47,7 +47,7 @@ test('a name means a built-in operation, else one that the app declares and that
   ]);
 });
 
-test('records are made once for a document, and anew after an edit', async () => {
+test('operation definitions are cached per document and rebuilt after an edit', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const records = await loadAppOperations('ada', 'app');
   expect(await loadAppOperations('ada', 'app', 's')).toBe(records);
@@ -72,7 +72,7 @@ test("an app's own operation goes to the control plane, without the caller's ele
   expect(log).toHaveBeenCalledExactlyOnceWith('[ulvo] custom_op {"op":"add","appId":"app"}');
 });
 
-test('a call in a session is logged with what it was given and what became of it', async () => {
+test('a call in a session is logged with its parameters and outcome', async () => {
   const inSession = { ...context, sessionId: 's' };
   await invokeOperation('platform.db.insert', { collection: 'notes', rows: [{ a: 1 }] }, inSession);
   await expect(invokeOperation('never', { n: 1 }, inSession)).rejects.toThrow();
@@ -121,7 +121,7 @@ test('the text of the clipboard is never logged', async () => {
   });
 });
 
-test('words of types make the schema of parameters', () => {
+test('type names build the parameter schema', () => {
   const accepts = (word: string, value?: unknown) => buildParamsSchema({ a: word }).safeParse({ a: value }).success;
   expect(accepts('string', 'x') && accepts('date', 'x') && accepts('number', 1) && accepts('boolean', false)).toBe(
     true,

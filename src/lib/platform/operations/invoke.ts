@@ -1,4 +1,4 @@
-// Runs an operation by its name for an app: a built-in one, else one of the app's own.
+// Invokes an operation by name: a built-in one, or else one of the app's own.
 import { previewValue, timeAndLog } from '#modules/apps/logs/session-logs.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import { loadAppOperations } from './app-operations.ts';
@@ -13,7 +13,7 @@ export class OperationNotFoundError extends Error {
   }
 }
 
-/** A call that belongs to a session leaves a row in its log, whatever becomes of it. */
+/** Calls made in a session are written to its log, whether they succeed or fail. */
 export async function invokeOperation(name: string, params: unknown, context: OperationContext): Promise<unknown> {
   const { tenantId, appId, sessionId } = context;
   if (sessionId === undefined) return invokeUnlogged(name, params, context);
@@ -31,7 +31,7 @@ export async function invokeUnlogged(name: string, params: unknown, context: Ope
   return runOperation(await resolveOperationForApp(tenantId, appId, name, sessionId, specOverride), params, context);
 }
 
-/** What the name means for the app. Built-in names are never looked up among the app's own. */
+/** Built-in operations take precedence over the app's own. */
 export async function resolveOperationForApp(
   tenantId: string,
   appId: string,

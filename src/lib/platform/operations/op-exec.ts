@@ -9,38 +9,38 @@ export interface OpExecRequest {
   /** Key of the operation in the document's `operations`. */
   readonly operationName: string;
   readonly params: unknown;
-  /** The run may only read, and so may every operation it calls: set for calls on behalf of an agent. */
+  /** Restricts the run and its nested calls to reads. Set for calls made by an agent. */
   readonly readOnly?: boolean | undefined;
-  /** The access's `elevated` is not taken over: only the operation's own rule can grant that. */
+  /** `access.elevated` is ignored: only the operation's own rule can grant it. */
   readonly ctx: OpExecContext;
 }
 
-/** For whom a call runs. */
+/** The identity and rights of a call. */
 export interface OpExecContext {
-  /** A call that belongs to a session leaves a row in its log. */
+  /** Calls made in a session are written to its log. */
   readonly sessionId?: string | undefined;
-  /** Carried along but never trusted: the user of a call is its viewer. */
+  /** Passed along but never trusted: `viewer` identifies the user. */
   readonly userId?: string | undefined;
   readonly viewer?: CallerIdentity | undefined;
   /**
-   * Absent, the rules of the app's published version hold. An app without one is open to all, so a desktop host always
-   * brings the access.
+   * If absent, the rules of the app's published version apply. An unpublished app is open to everyone, so a desktop
+   * host always sets this.
    */
   readonly access?: AccessContext | undefined;
   readonly meter?: MeterIdentity | undefined;
   /** A scheduled run acts for the system and for no user. */
   readonly scheduled?: boolean | undefined;
-  /** An AI agent started the chain of calls, which narrows what may be done on the person's machine. */
+  /** An AI agent started the call chain, which restricts what it may do on the user's machine. */
   readonly agentCall?: boolean | undefined;
 }
 
-/** The one form in which results and failures leave a run, and in which a body's calls to the host are answered. */
+/** The result of a run, or of a body's call to the host. */
 export type OpEnvelope =
   | { readonly ok: true; readonly value?: unknown }
   | {
       readonly ok: false;
       readonly error: string;
       readonly code?: string | undefined;
-      /** The message was written for whoever triggered the failure. */
+      /** The message is meant to be shown to the caller. */
       readonly expected?: boolean | undefined;
     };

@@ -10,14 +10,14 @@ test.for([
   'async () => 1',
   '  async function named(params, ctx) { return ctx.db.query(params); }  ',
   'async () => 1 // a comment on the last line',
-  // Names that are bound, assigned or labels, and names of members and keys.
+  // Bindings, assignment targets, labels, member names and keys are not reads.
   'async () => { const process = 1; }',
   'async (fetch, { window, a: [self], ...global }, document = 1) => { [module, { exports }] = []; eval = 1; }',
   'async () => { try { a() } catch (process) {} require: for (;;) break require; for (window of []) {} }',
   'async ctx => ({ fetch: ctx.fetch, [ctx.process]() {}, get eval() { return 1; } })',
   'async () => class process { window = 1; static document() {} }',
   'async a => { if (a) {}\n/x/.test(a); /y/.test(a) }',
-  // No code: the word in texts, comments and patterns.
+  // Strings, comments and regular expressions are not code.
   'async () => ["import(1)", `fetch()`, /import(process)/] /* import("x") */',
 ])('accepts %s', body => {
   expect(validateOperationBody(body)).toEqual({ ok: true });
@@ -28,7 +28,7 @@ test.for([
   ['1', 'Operation body must evaluate to an async function expression'],
   ['{}', 'Operation body must evaluate to an async function expression'],
   ['(async () => 1)()', 'Operation body must evaluate to an async function expression'],
-  // Closing the parenthesis would let further text run.
+  // Closing the wrapping parenthesis would allow more statements.
   ['async()=>1); x=1; (0', 'Operation body must be an expression'],
   ['async()=>1), (async()=>2', 'Operation body must evaluate to an async function expression'],
   ['', 'Unexpected token (2:0)'],
@@ -44,23 +44,23 @@ test.for([
   ['async () => [...globalThis]', naming('globalThis')],
   ['async () => import("node:fs")', NO_IMPORT],
   ['async (a = () => { import("node:fs") }) => a', NO_IMPORT],
-  // The engine reads a division here, and runs what the parser takes for a pattern or a text.
+  // V8 parses a division here, and would execute what acorn takes for a regular expression or a string.
   ['async of => { let x = 1\nof\n/ import("x") /g; }', NEEDS_SEMICOLON],
   [`async of => { let x = 1\nof\n/'/g+'+import("x")+'+/'/g; }`, NEEDS_SEMICOLON],
   ['async a => { return a ? 1 : class {}\n/ import("x") /g }', NEEDS_SEMICOLON],
-  // The innermost offence is named.
+  // The innermost violation is reported.
   ['async () => import(fetch)', naming('fetch')],
 ] as const)('refuses %s', ([body, error]) => {
   expect(validateOperationBody(body)).toEqual({ ok: false, error });
 });
 
-test('a body that is nested beyond measure is refused, not a crash', () => {
+test('an extremely nested body is refused without a crash', () => {
   for (const body of [`async () => ${'('.repeat(1e5)}`, `async () => a${'.a'.repeat(1e5)}`]) {
     expect(validateOperationBody(body)).toMatchObject({ ok: false });
   }
 });
 
-test('uses are found in any expression, and a text that does not parse answers the parser’s message', () => {
+test('restricted uses are found in any expression, and a syntax error returns the parser message', () => {
   expect(findRestrictedOperationUse('[1, fetch]')).toBe(naming('fetch'));
   expect(findRestrictedOperationUse('[1')).toBe('Unexpected token (2:0)');
   expect(findRestrictedOperationUse('[1]')).toBeUndefined();

@@ -1,6 +1,6 @@
-// The static check of a body that an app's author wrote: it must be one async function, and may not name what leads to
-// the network, the process or the making of code. The sandbox holds without this check, save for `import()`: the
-// engine refuses that with an error of the host's own, so it must be refused here, on the parsed text.
+// Static validation of an operation body: it must be a single async function and may not reference the network, the
+// process or code generation. The sandbox is safe without this check except for `import()`: Node rejects that with a
+// host-realm error, so it has to be refused here, on the AST.
 import { type AnyNode, type Expression, type Identifier, parse, tokTypes } from 'acorn';
 import { buildOpFunctionSource } from './op-module/body-source.ts';
 
@@ -48,8 +48,8 @@ export function tryCompile(body: string): void {
     throw new Error('Operation body must evaluate to an async function expression');
   }
   if (!expression.async) throw new Error('Operation body must be async');
-  const offence = findRestrictedUse(expression, []);
-  if (offence) throw new Error(offence);
+  const violation = findRestrictedUse(expression, []);
+  if (violation) throw new Error(violation);
 }
 
 export function parseOperationExpression(body: string): Expression {
@@ -63,7 +63,7 @@ export function parseOperationExpression(body: string): Expression {
       semicolonAt = at;
     },
     onToken({ type, end }) {
-      // Here the engine may read a division where the parser reads a pattern, and run what the pattern seems to hold.
+      // V8 may parse a division where acorn sees a regular expression, and execute its contents.
       if (type === tokTypes.regexp && semicolonAt === lastEnd) {
         throw new Error('Operation body needs a semicolon before a statement that begins with a regular expression');
       }
@@ -71,14 +71,14 @@ export function parseOperationExpression(body: string): Expression {
     },
   });
   const [statement, ...others] = program.body;
-  // A body that closes the parenthesis itself could go on with further statements.
+  // A body that closes the wrapping parenthesis could append more statements.
   if (statement?.type !== 'ExpressionStatement' || others.length > 0) {
     throw new Error('Operation body must be an expression');
   }
   return statement.expression;
 }
 
-/** The refusal of the first forbidden use, innermost first, or nothing. */
+/** The error message for the first restricted use (innermost first), if any. */
 export function findRestrictedOperationUse(body: string): string | undefined {
   try {
     return findRestrictedUse(parseOperationExpression(body), []);
@@ -90,8 +90,8 @@ export function findRestrictedOperationUse(body: string): string | undefined {
 function findRestrictedUse(node: AnyNode, ancestors: AnyNode[]): string | undefined {
   ancestors.push(node);
   for (const child of Object.values(node).flat()) {
-    const offence = isNode(child) ? findRestrictedUse(child, ancestors) : undefined;
-    if (offence) return offence;
+    const violation = isNode(child) ? findRestrictedUse(child, ancestors) : undefined;
+    if (violation) return violation;
   }
   ancestors.pop();
   if (node.type === 'ImportExpression') {
@@ -107,7 +107,7 @@ function isNode(value: unknown): value is AnyNode {
   return typeof value === 'object' && value !== null && 'type' in value && 'start' in value;
 }
 
-/** Where a name is bound, assigned or a label. Everywhere else it is read. */
+/** The positions where an identifier is a binding, an assignment target or a label. Anywhere else it is a read. */
 const NAMING_FIELDS: Readonly<Partial<Record<AnyNode['type'], readonly string[]>>> = {
   VariableDeclarator: ['id'],
   FunctionDeclaration: ['id', 'params'],

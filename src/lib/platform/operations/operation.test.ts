@@ -16,7 +16,7 @@ test('a handler gets validated parameters: defaults filled in, undeclared keys g
   expect(await runOperation(operation, { stray: true }, context)).toEqual({ by: 1 });
 });
 
-test('refused parameters name at most the first six faults, in order', async () => {
+test('a parameter error lists the first six issues, in order', async () => {
   const fields = Object.fromEntries([...'abcdefgh'].map(name => [name, z.number({ error: 'bad' })]));
   await expect(runOperation(echo(z.object(fields)), {}, context)).rejects.toMatchObject({
     code: 'invalid_params',
@@ -25,7 +25,7 @@ test('refused parameters name at most the first six faults, in order', async () 
   await expect(runOperation(echo(z.object({}, { error: 'bad' })), 7, context)).rejects.toThrow('(root): bad');
 });
 
-test('a result is cut to its schema, and one that breaks it is an internal failure', async () => {
+test('a result is stripped to its schema, and an invalid one is an internal error', async () => {
   const outputSchema = z.object({ groups: z.array(z.object({ value: z.number({ error: 'bad' }) })) }, { error: 'bad' });
   const operation = echo(z.any(), { outputSchema });
   const groups = [{ value: 1 }];
@@ -37,7 +37,7 @@ test('a result is cut to its schema, and one that breaks it is an internal failu
   await expect(runOperation(operation, 'x', context)).rejects.toThrow('(<root>: bad)');
 });
 
-test('a refused row becomes an error the caller can act on, whatever operation met it', async () => {
+test('a constraint violation becomes an expected error in any operation', async () => {
   const handler = async (): Promise<never> => {
     throw new Error('insert failed', { cause: new Error('UNIQUE constraint failed: people.email') });
   };

@@ -1,5 +1,4 @@
-// One form for every operation that the platform can run, built in or written by an app's author, and the one function
-// that runs them.
+// The common shape of built-in and app-defined operations, and the function that runs them.
 import type { z } from 'zod';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
@@ -8,26 +7,26 @@ import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { ControlPlane } from './control-plane.ts';
 import type { OpExecContext } from './op-exec.ts';
 
-/** For whom, and in which app, an operation runs. */
+/** The caller and the app of an operation call. */
 export interface OperationContext extends OpExecContext {
-  /** The owner of the app, who owns all that it stores. */
+  /** The app's owner, who also owns all of its data. */
   readonly tenantId: string;
   readonly appId: string;
-  /** Where an app's own operations are looked up instead of in its stored document. */
+  /** Used instead of the stored document to look up the app's own operations. */
   readonly specOverride?: AppSpec | undefined;
-  /** What runs an app's own operations instead of the process's control plane. */
+  /** Used instead of the process's control plane to run the app's own operations. */
   readonly controlPlane?: Pick<ControlPlane, 'execOp'> | undefined;
 }
 
-/** The part of an operation that does the work. */
+/** An operation's implementation. */
 export interface OperationWork<Params = unknown, Result = unknown> {
-  /** What an agent reads of the operation when it may call it. */
+  /** The tool description shown to agents. */
   readonly description: string;
   readonly paramsSchema: z.ZodType<Params>;
   readonly outputSchema?: z.ZodType<Result>;
-  /** A method, so that work with exact parameters also counts as work with any. */
+  /** Method syntax makes `params` bivariant, so a typed operation is assignable to `OperationWork`. */
   handler(params: Params, context: OperationContext): Promise<unknown>;
-  /** What logs keep of parameters and result, where these may hold what nobody else should read. */
+  /** Redacts parameters and results that may be sensitive before they are logged. */
   readonly toLog?: (value: unknown) => unknown;
 }
 
@@ -38,7 +37,7 @@ export interface OperationDefinition
   readonly name: string;
 }
 
-/** Gives a handler the exact type of its parameters. */
+/** Infers the handler's parameter type from `paramsSchema`. */
 export function defineOperation<Params, Result>(work: OperationWork<Params, Result>): OperationWork<Params, Result> {
   return work;
 }
@@ -66,7 +65,7 @@ export function formatParamsError(error: z.ZodError): string {
   return issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('; ');
 }
 
-/** Validates the parameters, runs the handler and holds its result to the declared schema. */
+/** Validates the parameters, runs the handler and validates its result. */
 export async function runOperation(
   operation: OperationDefinition,
   rawParams: unknown,

@@ -5,7 +5,7 @@ import { isTooLong } from '../sandbox/text-limit.ts';
 import { readBounded } from './json-text.ts';
 import type { OpFacade } from './op-executor.ts';
 
-/** Serves a body's call to the host, text in and text out. Whatever goes wrong becomes an answer. */
+/** Handles one call from a body to the host, JSON in and JSON out. Never throws: errors become failure envelopes. */
 export async function answerCall(facade: OpFacade, method: string, params: Json | undefined): Promise<Json> {
   let envelope: OpEnvelope;
   try {

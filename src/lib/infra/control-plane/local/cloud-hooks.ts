@@ -1,8 +1,8 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 
-/** The calls into the service that the local control plane is given. Either may be missing. */
+/** The local control plane's calls to the service. Both are optional. */
 export interface LocalCloudHooks {
-  /** Runs a built-in operation in the service. Failures, an offline service included, are answers. */
+  /** Runs a built-in operation in the service. Errors, including being offline, are returned as failure envelopes. */
   dispatchPlatformOp?(method: string, params: unknown, scope: CloudOpScope): Promise<OpEnvelope>;
   nameSessionText?(args: SessionTextToName): Promise<SessionTextName>;
 }

@@ -4,17 +4,17 @@ import { isTooLong } from '../sandbox/text-limit.ts';
 
 const MAX_DEPTH = 1000;
 
-/** Bytes that the host gives to values which bodies made. */
+/** Memory budget in the host, in bytes, for values that come from bodies. */
 export const MAX_PARSED = 200_000_000;
 
-/** Absent stays absent. */
+/** Returns `undefined` for `undefined`. */
 export function writeJson(value: unknown): Json | undefined {
   return JSON.stringify(value);
 }
 
 /**
- * Parses what a body made. Everything behind the host walks its values recursively, so a text that is nested without
- * end would end the host, and so would one of millions of records.
+ * Parses JSON from a body, within limits. The host walks values recursively, so very deep nesting would overflow its
+ * stack, and millions of objects would exhaust its heap.
  */
 export function readBounded(text: Json | undefined): unknown {
   if (text === undefined) return undefined;
@@ -29,8 +29,8 @@ const COMMA = 44;
 const BACKSLASH = 92;
 
 /**
- * How deep a value is nested, and about how many bytes more than its text it takes when it is parsed. An empty record
- * takes thirty times as much.
+ * The nesting depth of a JSON text, and an estimate of how many more bytes it takes once parsed (`{}` grows about
+ * thirtyfold).
  */
 export function measure(text: Json): { depth: number; growth: number } {
   let growth = 0;
@@ -51,7 +51,7 @@ export function measure(text: Json): { depth: number; growth: number } {
   return { depth, growth };
 }
 
-/** The envelope of a run. Whatever the text turns out to be, an envelope comes out. */
+/** Parses a run's result. Invalid input becomes a failure envelope. */
 export function readEnvelope(text: Json): OpEnvelope {
   try {
     const envelope = readBounded(text) as OpEnvelope;

@@ -72,7 +72,7 @@ function exec(operationName: string, more: Partial<OpExecRequest> & LocalControl
   });
 }
 
-/** Class, message and code of a failure. */
+/** The class, message and code of a rejection. */
 async function failure(run: Promise<unknown>): Promise<unknown[]> {
   const error = await run.then(
     () => new Error('It did not fail.'),
@@ -81,7 +81,7 @@ async function failure(run: Promise<unknown>): Promise<unknown[]> {
   return [classifyError(error), error.message, error.code];
 }
 
-test('what can’t run is refused in the app’s name', async () => {
+test('a missing, disabled or invalid operation fails with an app error', async () => {
   for (const name of ['off', 'none', 'toString', '__proto__']) {
     expect(await failure(exec(name))).toEqual(['app', `operation '${name}' not in app spec (or disabled)`, undefined]);
   }
@@ -90,14 +90,14 @@ test('what can’t run is refused in the app’s name', async () => {
   expect((await failure(exec('fetches')))[1]).toMatch(/^op body failed validation: .*'fetch'/);
 });
 
-test('only callers whom the rule admits may call, and what they run keeps its rights down the calls', async () => {
+test("the callers rule is enforced, and nested calls inherit the caller's rights", async () => {
   const asGuest = { ctx: contextOf('bob') };
   expect(await failure(exec('ownerOnly', asGuest))).toEqual([
     'expected',
     "operation 'ownerOnly' can only be called by the app author",
     'operation_access_denied',
   ]);
-  // From another operation it may be called, but still without the right to read.
+  // A nested call skips the callers rule, but still has no read access.
   const insert = { collection: 'secrets', rows: [{ a: 1 }] };
   await invokeOperation('platform.db.insert', insert, {
     tenantId: 'ada',
@@ -125,7 +125,7 @@ test('a body sees its viewer, not the ids that a caller claims', async () => {
   expect(await exec('read', { ctx: {} })).toBeNull();
 });
 
-test('a run for an agent only reads, whatever it calls', async () => {
+test("an agent's run is read-only, including its nested calls", async () => {
   const readOnly = true;
   expect((await failure(exec('echo', { readOnly })))[1]).toBe(
     "operation 'echo' is effect='write' and cannot be called from an inner agent",
@@ -144,7 +144,7 @@ test('a run for an agent only reads, whatever it calls', async () => {
   expect(await failure(exec('locates', { readOnly }))).toEqual(refusal('platform.geo.geocode'));
 });
 
-test('failures keep their kind on the way through a body, and internal ones their secret', async () => {
+test('errors keep their class through a body, and internal errors are sanitized', async () => {
   expect(await failure(exec('throws'))).toEqual(['app', 'own', 'mine']);
   expect(await failure(exec('refuses'))).toEqual(['expected', 'yours', undefined]);
   expect(await failure(exec('unknown'))).toEqual(['app', "unknown platform operation 'platform.none'", undefined]);
@@ -172,7 +172,7 @@ test('failures keep their kind on the way through a body, and internal ones thei
   ]);
 });
 
-test('a result is held to what the operation promises', async () => {
+test('a result is validated against the output schema', async () => {
   expect(await exec('typed', { params: { n: 1.5, more: 1 } })).toEqual({ n: 1.5, more: 1 });
   expect((await failure(exec('typed')))[1]).toBe("op 'typed' output failed schema (n: is required)");
   expect((await failure(exec('typed', { params: { n: 1, note: null } })))[1]).toBe(
@@ -183,7 +183,7 @@ test('a result is held to what the operation promises', async () => {
   );
 });
 
-test('a run that takes too long fails, a scheduled one later', async () => {
+test('a run times out, and scheduled runs get a longer timeout', async () => {
   expect([opExecBudgetMs({ ctx: {} }), opExecBudgetMs({ ctx: { scheduled: true } })]).toEqual([120_000, 240_000]);
   vi.useFakeTimers();
   const executor: OpExecutor = {
@@ -197,7 +197,7 @@ test('a run that takes too long fails, a scheduled one later', async () => {
   vi.useRealTimers();
 });
 
-test('direct calls reach what the service serves and nothing else', async () => {
+test('direct calls only reach cloud-served operations', async () => {
   const scope = { tenantId: 'ada', appId: 'app', sessionId: 's', userId: 'ada' };
   const dispatchPlatformOp = vi.fn(async () => ({ ok: true, value: 1 }) as const);
   const controlPlane = new LocalControlPlane({ cloud: { dispatchPlatformOp } });
@@ -215,7 +215,7 @@ test('direct calls reach what the service serves and nothing else', async () => 
   );
 });
 
-test('turns of agents are refused at the call, and none is ever live', async () => {
+test('agent turns are refused immediately and never reported as live', async () => {
   const controlPlane = new LocalControlPlane();
   expect(await failure(controlPlane.startUlvoRun({}))).toEqual([
     'expected',
@@ -232,7 +232,7 @@ test('turns of agents are refused at the call, and none is ever live', async () 
   expect(await controlPlane.stopAllAgents()).toBeUndefined();
 });
 
-test('the service is asked for the name of a session, when it can be', async () => {
+test('sessions are named by the service, if the hook is there', async () => {
   await db.insert(sessions).values({ id: 's', appId: 'app', ownerId: 'ada', createdAt: new Date(0) });
   const nameSessionText = vi.fn(async () => ({ outcome: 'named', name: 'Trip plan' }) as const);
   const request: SessionNamingRequest = {

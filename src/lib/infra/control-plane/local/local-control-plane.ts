@@ -25,7 +25,7 @@ export interface LocalControlPlaneOptions {
   readonly cloud?: LocalCloudHooks | undefined;
 }
 
-/** Runs apps' own operations on this device. The turns of agents run in the service: here none is ever live. */
+/** Runs apps' own operations on this device. Agent turns run in the service, so none is ever live here. */
 export class LocalControlPlane extends routedClass((_, route) => answerIdle(route)) implements ControlPlane {
   readonly #executor: OpExecutor;
   readonly #cloud: LocalCloudHooks;
@@ -43,23 +43,23 @@ export class LocalControlPlane extends routedClass((_, route) => answerIdle(rout
   async #exec(request: OpExecRequest, nestedAccess?: AccessContext): Promise<unknown> {
     const { tenantId, appId, operationName, params, ctx } = request;
     const { op, body, codeHash, scope } = await prepareOpExec(request, { nestedAccess });
-    // A nested call skips the rule of who may call, and keeps the rights that its caller runs with.
+    // A nested call skips the callers rule and inherits its caller's access.
     const nested = (name: string, nestedParams: unknown, readOnly: boolean) =>
       this.#exec({ tenantId, appId, operationName: name, params: nestedParams, readOnly, ctx }, scope.access);
-    const timeUp = new AbortController();
+    const timeout = new AbortController();
     const run = this.#executor.run(
-      { opName: operationName, appId, body, codeHash, params, scope: displayScopeOf(scope), signal: timeUp.signal },
+      { opName: operationName, appId, body, codeHash, params, scope: displayScopeOf(scope), signal: timeout.signal },
       new LocalOpFacade(scope, nested, this.#cloud),
     );
     const envelope = await withWallTimeout(run, opExecBudgetMs(request), () => {
       const error = opExecTimeoutError(operationName);
-      timeUp.abort(error);
+      timeout.abort(error);
       return error;
     });
     return completeOpExec(request, op, envelope);
   }
 
-  /** Serves a direct call of a built-in operation that the service does. Failures are answers. */
+  /** Handles a direct call to a built-in operation that the service implements. Errors are returned as envelopes. */
   async dispatchCloudServedOp(
     method: string,
     params: unknown,
@@ -84,7 +84,7 @@ export class LocalControlPlane extends routedClass((_, route) => answerIdle(rout
   }
 }
 
-/** A stream is refused at the call, before anybody waits for its first item. */
+/** Stream methods throw synchronously, not on the first iteration. */
 function answerIdle({ method, stream, idle }: ControlRoute): unknown {
   if (idle) return Promise.resolve(idle());
   const message = `${method} is not available on the desktop host (runs in the cloud)`;

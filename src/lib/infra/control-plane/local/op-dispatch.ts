@@ -1,4 +1,4 @@
-// Serves the calls that a body makes to the platform.
+// Dispatches a body's calls to platform operations.
 
 import { fieldAt } from '#base/records.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
@@ -7,7 +7,7 @@ import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import type { OpExecScope } from './op-execution.ts';
 
-/** Runs another of the app's operations for a body and answers its value. */
+/** Runs another of the app's operations for a body and returns its result. */
 export type ExecCustomOp = (
   name: string,
   params: unknown,
@@ -15,7 +15,7 @@ export type ExecCustomOp = (
   access: AccessContext | undefined,
 ) => Promise<unknown>;
 
-/** What a run on behalf of an agent may call. The device's own reads are held to what the person granted. */
+/** The operations an agent's run may call. Reads on the device are further limited to what the user granted. */
 export const READ_ONLY_PLATFORM_OPS: ReadonlySet<string> = new Set([
   'platform.db.query',
   'platform.db.aggregate',
@@ -32,7 +32,7 @@ export const refusedAsReadOnly = (method: string): OpEnvelope => ({
   error: `read-only operation cannot call side-effecting operation '${method}'`,
 });
 
-/** Answers a call, or fails with whatever the called operation fails. The value is made plain when it is written. */
+/** Throws whatever the called operation throws. The value is serialized later, by `answerCall`. */
 export async function dispatchOpCall(
   { readOnly, ...context }: OpExecScope,
   method: string,

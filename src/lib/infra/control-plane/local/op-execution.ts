@@ -1,5 +1,5 @@
-// What comes before and after a run of an app's own operation: who may call it and with which rights, and what its
-// outcome means to the caller.
+// The steps before and after running an app's own operation: authorization, and turning the envelope into a result or
+// an error.
 import { hash } from 'node:crypto';
 import { ownField } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
@@ -16,7 +16,7 @@ import { validateAgainstSchema } from './result-schema.ts';
 export const OP_EXEC_TIMEOUT_MS = 120_000;
 export const SCHEDULED_OP_EXEC_TIMEOUT_MS = 240_000;
 
-/** The host's side of one run. Only its display scope reaches the body. */
+/** The host-side state of one run. The body only sees the `DisplayScope` derived from it. */
 export interface OpExecScope extends OpExecContext {
   readonly tenantId: string;
   readonly appId: string;
@@ -32,7 +32,7 @@ export interface PreparedOp {
 
 const appError = (message: string): Error => markAppError(new Error(message));
 
-/** Finds the operation and decides whether and how it may run. A nested call brings the access of its caller. */
+/** Looks up the operation and authorizes the call. A nested call passes its caller's access. */
 export async function prepareOpExec(
   { tenantId, appId, operationName, readOnly = false, ctx }: OpExecRequest,
   { nestedAccess }: { readonly nestedAccess?: AccessContext | undefined } = {},
@@ -82,7 +82,7 @@ interface CheckedBody {
 }
 const checked = new WeakMap<AppOperationSpec, CheckedBody>();
 
-/** Stored documents stay parsed and frozen, so each body is checked once for each edit. */
+/** Stored documents are cached and frozen, so each body is validated once per edit. */
 function checkedBody(op: AppOperationSpec): CheckedBody {
   const known = checked.get(op);
   if (known) return known;
@@ -93,7 +93,7 @@ function checkedBody(op: AppOperationSpec): CheckedBody {
   return made;
 }
 
-/** The value that the run answers to its caller, or its failure, thrown. */
+/** Returns the run's result or throws its error. */
 export function completeOpExec(
   { operationName }: Pick<OpExecRequest, 'operationName'>,
   { outputSchema }: Pick<AppOperationSpec, 'outputSchema'>,
@@ -128,7 +128,7 @@ export const opExecBudgetMs = ({ ctx }: Pick<OpExecRequest, 'ctx'>): number =>
 
 export const opExecTimeoutError = (operationName: string): Error => appError(`operation '${operationName}' timed out`);
 
-/** The run's result, or the error that `onTimeout` gives when the time is up first. */
+/** Resolves with the run's result, or throws the error from `onTimeout` if the timeout comes first. */
 export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
   const late = Symbol();
   const result = await withTimeout(milliseconds, run, late);

@@ -1,8 +1,8 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 
-/** What bodies of apps' own operations run in: the runner process, or a context inside this one. */
+/** Executes operation bodies, either in the runner process or in a `vm` context of this one. */
 export interface OpExecutor {
-  /** Answers a failed body with its envelope; fails itself only when the body could not be run at all. */
+  /** A failing body resolves with a failure envelope. Rejects only if the body could not be started. */
   run(request: OpRunRequest, facade: OpFacade): Promise<OpEnvelope>;
   close?(): void;
 }
@@ -16,16 +16,16 @@ export interface OpRunRequest {
   readonly codeHash: string;
   readonly params: unknown;
   readonly scope: DisplayScope;
-  /** Its reason, an error or a text, says why the run ends early. */
+  /** Aborts the run. The reason (an Error or a string) is reported to the caller. */
   readonly signal?: AbortSignal | undefined;
 }
 
-/** The host's side of a body's calls. Never throws: failures are answers. */
+/** Handles a body's calls in the host. Never throws: errors are returned as envelopes. */
 export interface OpFacade {
   dispatch(method: string, params: unknown): Promise<OpEnvelope>;
 }
 
-/** What a body sees of the run it belongs to. Its authority stays in the host. */
+/** What a body can see of its run. Informational only: authorization uses the host's copy. */
 export interface DisplayScope {
   readonly tenantId: string;
   readonly appId: string;

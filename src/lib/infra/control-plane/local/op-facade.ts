@@ -7,7 +7,7 @@ import { dispatchOpCall, type ExecCustomOp, refusedAsReadOnly } from './op-dispa
 import type { OpExecScope } from './op-execution.ts';
 import type { OpFacade } from './op-executor.ts';
 
-/** Served by the service when it can be asked, else on the device. */
+/** Served by the service if a cloud hook is configured, otherwise on the device. */
 export const CLOUD_PREFERRED_PLATFORM_OPS: ReadonlySet<string> = new Set(['platform.geo.geocode']);
 
 /** Served by the service or not at all. */
@@ -20,7 +20,7 @@ export const CLOUD_ONLY_PLATFORM_OPS: ReadonlySet<string> = new Set(
 export const isCloudServedPlatformOp = (name: string): boolean =>
   CLOUD_ONLY_PLATFORM_OPS.has(name) || CLOUD_PREFERRED_PLATFORM_OPS.has(name);
 
-/** The host's side of the calls of one run: sends each to the service, refuses it or runs it here. */
+/** Routes one run's calls: forwards each to the service, refuses it or runs it locally. */
 export class LocalOpFacade implements OpFacade {
   readonly #scope: OpExecScope;
   readonly #execCustomOp: ExecCustomOp;
@@ -36,7 +36,7 @@ export class LocalOpFacade implements OpFacade {
     try {
       return await this.#answer(method, params);
     } catch (error) {
-      // What goes wrong inside the host is for its log; the body gets a reference to it.
+      // Internal errors go to the host's log; the body only gets a reference id.
       return appOrExpectedErrorBody(error) ?? { ok: false, error: sanitizeError('local-op-facade', error).message };
     }
   }

@@ -8,34 +8,34 @@ import { answerCall } from './answer-call.ts';
 import { MAX_PARSED, measure, readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 
-/** A started runner as the executor sees it. */
+/** The executor's handle to a runner process. */
 export interface OpRunnerChildHandle {
-  /** Settles when the runner has taken the message in, or is gone. */
+  /** Resolves once the message is flushed to the runner, or the runner has exited. */
   postMessage(message: HostMessage): Promise<void>;
-  /** Nothing is known of the message: a body may have got hold of the process that sends it. */
+  /** Messages are untrusted: a body may have compromised the runner. */
   onMessage(listener: (message: unknown) => void): void;
   onExit(listener: (code: number | null, signal: string | null) => void): void;
   kill(): void;
-  /** Bytes of the machine's memory that the process holds; undefined when that can't be told. */
+  /** The process's resident set size in bytes, or undefined if it can't be read. */
   residentMemory?(): Promise<number | undefined>;
 }
 
 export interface ProcessOpExecutorOptions {
   readonly spawn: () => OpRunnerChildHandle;
   readonly bootTimeoutMs?: number;
-  /** How long a run may wait for its start while no other is under way. */
+  /** How long a run may wait to start, while no other run is active, before the runner is restarted. */
   readonly startTimeoutMs?: number;
   readonly memoryLimit?: number;
   readonly memoryCheckMs?: number;
 }
 
-/** What a call counts beside its texts. */
+/** Estimated overhead of one call in bytes, on top of its strings. */
 const CALL_SIZE = 20_000;
 
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
-  /** When the newest of its calls may begin. */
+  /** Resolves when the most recently queued call may start. */
   turn: Promise<void> | undefined;
 }
 
@@ -43,19 +43,19 @@ interface Run {
   readonly appId: string;
   readonly facade: OpFacade;
   started: boolean;
-  /** When all calls that it has made have begun. */
+  /** Resolves when all of this run's calls so far have started. */
   callsBegun: Promise<void> | undefined;
-  /** Without an envelope the run has to be given to another runner. */
+  /** `undefined` means that the run must be retried in a new runner. */
   readonly finish: (envelope: OpEnvelope | undefined) => void;
 }
 
-/** Runs bodies in one process for all apps, started at the first run. Killing it is the only way to end a run early. */
+/** Runs all apps' bodies in one child process, spawned on first use. Killing it is the only way to abort a run. */
 export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
   readonly #runs = new Map<string, Run>();
   /**
-   * Bytes that the host holds for each app's calls, and for what the process has not taken in. An operation that calls
-   * itself, or one that never takes its answers, would fill the host's memory long before its time is up.
+   * Bytes buffered in the host per app: pending calls, and messages the runner hasn't read yet. Without a cap, a
+   * recursive operation or one that never reads its responses would exhaust the host's memory long before its timeout.
    */
   readonly #held = new Map<string, number>();
   #child: Child | undefined;
@@ -96,7 +96,7 @@ export class ProcessOpExecutor implements OpExecutor {
     return new Promise(resolve => {
       const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
       signal?.addEventListener('abort', abort, { once: true });
-      const startTimer = setInterval(() => this.#restartIfHeldUp(), this.#options.startTimeoutMs);
+      const startTimer = setInterval(() => this.#restartIfBlocked(), this.#options.startTimeoutMs);
       const finish = (envelope: OpEnvelope | undefined) => {
         this.#runs.delete(id);
         clearInterval(startTimer);
@@ -108,8 +108,8 @@ export class ProcessOpExecutor implements OpExecutor {
     });
   }
 
-  /** What a run leaves behind, such as a timer, may never yield. Nothing is lost then: no run has done anything yet. */
-  #restartIfHeldUp(): void {
+  /** A finished run's leftover timer may block the runner forever. Restarting is safe while no run has started. */
+  #restartIfBlocked(): void {
     if (this.#runs.values().every(run => !run.started)) this.#tearDown(undefined);
   }
 
@@ -127,7 +127,7 @@ export class ProcessOpExecutor implements OpExecutor {
         this.#discard(child);
         throw error;
       }
-      // Another run's abort may have ended it in the meantime.
+      // Another run's abort may have killed it in the meantime.
       if (child === this.#child) return child;
     }
   }
@@ -154,6 +154,7 @@ export class ProcessOpExecutor implements OpExecutor {
     });
     ready.then(
       () => this.#watchMemory(child),
+      // `#readyChild` reports a failed start.
       () => {},
     );
     return child;
@@ -168,7 +169,7 @@ export class ProcessOpExecutor implements OpExecutor {
     }
   }
 
-  /** What the run did without waiting for it is part of what its caller will see. */
+  /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
   async #finish({ id, envelope }: Message<'done'>): Promise<void> {
     const run = this.#runs.get(id);
     await run?.callsBegun;
@@ -184,8 +185,8 @@ export class ProcessOpExecutor implements OpExecutor {
     let held = CALL_SIZE + method.length + (params?.length ?? 0) + growth;
     if (!this.#hold(appId, held)) return answer(JSON.stringify(TOO_MUCH_HELD));
     try {
-      // Each call begins in a turn of its own: the thousands that a body can make at once would keep the host's windows
-      // waiting, and the clock that ends the run too.
+      // Start each call in its own event-loop turn. A body can make thousands at once, which would starve the host's
+      // windows and the run's own timeout.
       run.callsBegun = child.turn = nextTurnAfter(child.turn);
       await run.callsBegun;
       if (this.#runs.get(id) !== run) return;
@@ -193,7 +194,7 @@ export class ProcessOpExecutor implements OpExecutor {
       if (child !== this.#child) return;
       this.#release(appId, growth);
       held -= growth;
-      // An answer of the usual size is counted with its call: what was done must not be answered with a failure.
+      // `CALL_SIZE` already covers a normal response: a call that took effect must not be reported as failed.
       const beyond = Math.max(0, envelope.length - CALL_SIZE);
       const fits = this.#hold(appId, beyond);
       if (fits) held += beyond;
@@ -203,7 +204,7 @@ export class ProcessOpExecutor implements OpExecutor {
     }
   }
 
-  /** Whether there is room for so many more bytes of an app, which are then taken. */
+  /** Reserves bytes from the app's budget. Returns false if they don't fit. */
   #hold(appId: string, size: number): boolean {
     const held = (this.#held.get(appId) ?? 0) + size;
     if (held > MAX_PARSED) return false;
@@ -215,7 +216,7 @@ export class ProcessOpExecutor implements OpExecutor {
     this.#held.set(appId, (this.#held.get(appId) ?? 0) - size);
   }
 
-  /** The engine's own limit doesn't count buffers, which can fill the machine. */
+  /** V8's heap limit doesn't count ArrayBuffers, so poll the resident size as well. */
   async #watchMemory(child: Child): Promise<void> {
     const { memoryLimit, memoryCheckMs } = this.#options;
     while (child === this.#child) {
@@ -239,7 +240,7 @@ export class ProcessOpExecutor implements OpExecutor {
     try {
       child.handle.kill();
     } catch {
-      // It is gone already.
+      // The process has already exited.
     }
   }
 
@@ -264,7 +265,7 @@ function abortText(signal: AbortSignal | undefined): string {
 
 type Message<T extends RunnerMessage['t']> = Extract<RunnerMessage, { t: T }>;
 
-const TEXTS: { readonly [T in RunnerMessage['t']]: readonly string[] } = {
+const STRING_FIELDS: { readonly [T in RunnerMessage['t']]: readonly string[] } = {
   ready: [],
   started: ['id'],
   dispatch: ['id', 'callId', 'method'],
@@ -277,7 +278,7 @@ function isMessage<T extends RunnerMessage['t']>(message: unknown, t: T): messag
   const { params } = fields;
   return (
     fields.t === t &&
-    TEXTS[t].every(name => typeof fields[name] === 'string') &&
+    STRING_FIELDS[t].every(name => typeof fields[name] === 'string') &&
     (params === undefined || typeof params === 'string')
   );
 }

@@ -1,10 +1,10 @@
-// The part of JSON Schema that holds operations' results to what they promise. Every other keyword is ignored.
+// The subset of JSON Schema used to validate operation results. Other keywords are ignored.
 import { isPlainRecord, ownField } from '#base/records.ts';
 
 export type SchemaCheck =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };
 
-/** The first fault of a value. */
+/** The first validation error in a value. */
 interface Fault {
   readonly path: readonly (string | number)[];
   readonly message: string;
@@ -22,7 +22,7 @@ export function jsonSchemaToValidator(schema: unknown): Validator {
 }
 
 const expected = (what: string): Fault => ({ path: [], message: `expected ${what}` });
-const within = (key: string | number, fault: Fault | undefined): Fault | undefined =>
+const atKey = (key: string | number, fault: Fault | undefined): Fault | undefined =>
   fault && { ...fault, path: [key, ...fault.path] };
 
 const simple =
@@ -52,7 +52,7 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       return list => {
         if (!Array.isArray(list)) return expected('array');
         for (const [index, item] of list.entries()) {
-          const fault = within(index, check(item));
+          const fault = atKey(index, check(item));
           if (fault) return fault;
         }
         return undefined;
@@ -69,7 +69,7 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       return record => {
         if (typeof record !== 'object' || record === null || Array.isArray(record)) return expected('object');
         for (const [name, check] of fields) {
-          const fault = Object.hasOwn(record, name) ? within(name, check(ownField(record, name))) : undefined;
+          const fault = Object.hasOwn(record, name) ? atKey(name, check(ownField(record, name))) : undefined;
           if (fault) return fault;
         }
         const missing = needed.find(name => !Object.hasOwn(record, name));

@@ -9,13 +9,13 @@ import type { ObjectStore } from '#infra/storage/stored-object.ts';
 import { installLocalControlPlane } from '../control-plane.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 
-/** The platform of one installation: what the whole process finds behind its database, files and control plane. */
+/** The process-wide database, object store and control plane of one installation. */
 export interface LocalRuntime {
   readonly dataDir: string;
   readonly db: LocalDb;
   readonly objectStore: ObjectStore;
   readonly controlPlane: LocalControlPlane;
-  /** The executor is its owner's to stop, before this. */
+  /** Doesn't close the executor: its owner must do that first. */
   close(): void;
 }
 

@@ -1,9 +1,9 @@
 let watching = false;
 
 /**
- * A body that forgets an `await` leaves a rejection that nobody handles, which ends a process. Rejections of contexts
- * are let go, unseen, since looking at what a body threw can run its code. The process's own are raised as ever, unless
- * somebody else listens for them.
+ * A body that forgets an `await` causes an unhandled rejection, which would crash the process. Rejections from `vm`
+ * contexts are ignored without being inspected, since that could run the body's code. The process's own rejections are
+ * rethrown as usual, unless there is another listener.
  */
 export function ignoreRejectionsOfContexts(): void {
   if (watching) return;

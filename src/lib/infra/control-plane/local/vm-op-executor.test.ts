@@ -40,7 +40,7 @@ test.for([
       expected: true,
     },
   ],
-  // Failures of the host's calls can be caught, or passed on as they are.
+  // Errors from host calls can be caught or rethrown.
   ['async (params, ctx) => ctx.operations["platform.fail"]()', refused],
   [
     'async (params, ctx) => ctx.operations["platform.fail"]().catch(error => error.code)',
@@ -62,7 +62,7 @@ test.for([
   expect(await run(new VmOpExecutor(), body)).toEqual(envelope);
 });
 
-test('the context that was made first makes room for a new one', async () => {
+test('the oldest context is evicted when the cache is full', async () => {
   const executor = new VmOpExecutor({ maxCached: 2 });
   const counting = (name: string) => `async () => (globalThis.${name} = (globalThis.${name} ?? 0) + 1)`;
   const counts = [];

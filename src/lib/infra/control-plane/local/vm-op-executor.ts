@@ -5,7 +5,7 @@ import { readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 import { ignoreRejectionsOfContexts } from './stray-rejections.ts';
 
-/** Runs bodies in contexts of this process. Nothing but the context holds them, and nothing ends one that loops. */
+/** Runs bodies in `vm` contexts of this process. The context is the only isolation, and a loop can't be stopped. */
 export class VmOpExecutor implements OpExecutor {
   readonly #sandbox: OpSandbox;
 

@@ -6,10 +6,10 @@ import { makeValueCodec } from '#platform/operations/op-module/value-codec.ts';
 import type { Json } from './runner-messages.ts';
 import { callSubtle, makeAnswers } from './sandbox-answers.ts';
 
-/** Limit on evaluating a body's text, which only makes its function. */
+/** Timeout for evaluating a body's source, which only creates its function. */
 export const SYNC_TIMEOUT_MS = 5000;
 
-/** What the host hears from the body of a context. Runs and calls are numbers that the host and the context share. */
+/** Events from a body's context. Runs and calls are identified by numbers. */
 export interface BodyListener {
   onCall(run: number, call: number, method: string, params: Json | undefined): void;
   onDone(run: number, envelope: Json): void;
@@ -23,10 +23,10 @@ const isPrimitive = (value: unknown) => typeof value !== 'function' && (typeof v
 const settled = Promise.resolve();
 
 /**
- * A function that the context may call. It only takes note: the work is done on an empty stack, so that a body that
- * calls it with a full one can't break off the host's work in the middle.
+ * Wraps a host function for the context to call. The work is deferred to a microtask, so that a body calling it with a
+ * nearly full stack can't make it overflow halfway through.
  */
-function noted<Args extends readonly Primitive[]>(act: (...args: Args) => void): (...args: Args) => void {
+function deferred<Args extends readonly Primitive[]>(act: (...args: Args) => void): (...args: Args) => void {
   return (...args) => {
     if (args.every(isPrimitive)) void settled.then(() => act(...args));
   };
@@ -34,9 +34,9 @@ function noted<Args extends readonly Primitive[]>(act: (...args: Args) => void):
 
 const runtime = new Script(OP_MODULE_RUNTIME_SOURCE, { filename: 'kivo-op-runtime' });
 
-/** Makes the context of one body: a realm of its own that holds the language's built-ins and the allowed globals. */
+/** Creates a body's context: a separate realm with the language built-ins and the allowed globals. */
 export function createBodyContext(body: string, name: string, listener: BodyListener): BodyContext {
-  // An ordinary global object of the new realm. A record handed in would be an object of this one.
+  // DONT_CONTEXTIFY gives an ordinary global object. A sandbox object passed in would belong to the host's realm.
   const context = createContext(constants.DONT_CONTEXTIFY, { codeGeneration: { strings: false, wasm: false } });
   const install = runtime.runInContext(context) as InstallRuntime;
   const timers = new Map<number, NodeJS.Timeout>();
@@ -44,21 +44,21 @@ export function createBodyContext(body: string, name: string, listener: BodyList
   const crypto = makeCrypto((task, ok, text) => own.settleCrypto(task, ok, text));
 
   const own: ContextFunctions = install(
-    noted((run, call, method, params) => listener.onCall(run, call, method, params)),
-    noted((run, envelope) => listener.onDone(run, envelope)),
-    noted((timer, milliseconds, repeat) => {
+    deferred((run, call, method, params) => listener.onCall(run, call, method, params)),
+    deferred((run, envelope) => listener.onDone(run, envelope)),
+    deferred((timer, milliseconds, repeat) => {
       const fire = () => {
         if (!repeat) timers.delete(timer);
         own.fireTimer(timer);
       };
       timers.set(timer, repeat ? setInterval(fire, milliseconds) : setTimeout(fire, milliseconds));
     }),
-    noted(timer => {
+    deferred(timer => {
       clearTimeout(timers.get(timer));
       timers.delete(timer);
     }),
-    noted(crypto.start),
-    noted(crypto.drop),
+    deferred(crypto.start),
+    deferred(crypto.drop),
     (question, first = '', second) => {
       try {
         if (!isPrimitive(first) || !isPrimitive(second)) throw new TypeError('Only texts can be asked about');
@@ -71,7 +71,7 @@ export function createBodyContext(body: string, name: string, listener: BodyList
   );
 
   const script = new Script(buildOpFunctionSource(body), { filename: `kivo-op:${name}` });
-  // `displayErrors` would write a stack into whatever the text throws.
+  // `displayErrors` would write a stack trace onto whatever the script throws.
   own.setBody(script.runInContext(context, { timeout: SYNC_TIMEOUT_MS, displayErrors: false }));
   return own;
 }

@@ -3,7 +3,7 @@ import { type BodyContext, createBodyContext } from './body-context.ts';
 import type { HostMessage, Json } from './runner-messages.ts';
 import { isTooLong } from './text-limit.ts';
 
-/** A run as the sandbox sees it: what is given to the body stays text until it is parsed inside the body's context. */
+/** A run request. Its inputs stay JSON strings until they are parsed inside the body's context. */
 export type SandboxRun = Omit<Extract<HostMessage, { t: 'run' }>, 't' | 'id'>;
 export type SandboxDispatch = (method: string, params: Json | undefined) => Promise<Json>;
 
@@ -13,7 +13,7 @@ interface Run {
   readonly finish: (envelope: Json) => void;
 }
 
-/** Runs bodies, each in a context of its own that later runs of the same body of the same app share. */
+/** Runs bodies in `vm` contexts, cached per app and body. */
 export class OpSandbox {
   readonly #maxCached: number;
   readonly #contexts = new Map<string, BodyContext>();
@@ -24,7 +24,7 @@ export class OpSandbox {
     this.#maxCached = maxCached;
   }
 
-  /** The envelope in which the run ended. */
+  /** Resolves with the run's result envelope. */
   run(request: SandboxRun, dispatch: SandboxDispatch): Promise<Json> {
     return new Promise(finish => {
       let context: BodyContext;
@@ -56,7 +56,7 @@ export class OpSandbox {
     return made;
   }
 
-  /** Calls of a run that has answered are ignored: a timer of the body may still be at work. */
+  /** Ignores calls from a finished run, which a leftover timer may still make. */
   async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
@@ -67,7 +67,7 @@ export class OpSandbox {
 
 const failure = (error: string): Json => JSON.stringify({ ok: false, error });
 
-/** The text may throw what it likes, when nobody checked it before. */
+/** An unvalidated body can throw any value while it is evaluated. */
 function messageOf(error: unknown): string {
   const message = error instanceof Error ? error.message : undefined;
   return message ?? 'The operation body could not be evaluated.';

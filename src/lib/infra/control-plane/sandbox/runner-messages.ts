@@ -1,6 +1,6 @@
 /**
- * The messages between the host and the runner process. What a body makes or is given travels as JSON text (`Json`), so
- * that the host can bound it before parsing it, and the runner never builds it outside the body's own context.
+ * Messages between the host and the runner process. A body's inputs and outputs travel as JSON strings, so the host can
+ * check their size before parsing, and the runner only parses them inside the body's context.
  */
 export type Json = string;
 
@@ -12,16 +12,16 @@ export type HostMessage =
       readonly appId: string;
       readonly body: string;
       readonly codeHash: string;
-      /** Absent when the operation is called without any. */
+      /** Absent when the operation is called without parameters. */
       readonly params?: Json | undefined;
       readonly scope: Json;
     }
   | { readonly t: 'dispatch-result'; readonly callId: string; readonly envelope: Json };
 
 export type RunnerMessage =
-  /** Sent once, when the runner takes messages. */
+  /** Sent once, when the runner is listening. */
   | { readonly t: 'ready' }
-  /** Sent before anything of the run happens. */
+  /** Sent before any of the run's code executes. */
   | { readonly t: 'started'; readonly id: string }
   | {
       readonly t: 'dispatch';

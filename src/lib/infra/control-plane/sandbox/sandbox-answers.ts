@@ -1,18 +1,18 @@
 import { randomUUID, webcrypto } from 'node:crypto';
 
-/** What the context of a body asks the host for and is answered at once, in texts. */
+/** Synchronous host functions for a body's context. They take and return only strings. */
 export type Answers = Readonly<Record<string, (first: string, second: string | undefined) => string>>;
 
 interface Decoding {
   readonly encoding: string;
   readonly fatal: boolean;
   readonly ignoreBOM: boolean;
-  /** Zero for a decoding in one piece. */
+  /** The id of a streaming decode; 0 for a one-shot decode. */
   readonly stream: number;
   readonly more: boolean;
 }
 
-/** The answers for one context. */
+/** Create one set per context: it holds the state of streaming decoders. */
 export function makeAnswers(): Answers {
   const streams = new Map<number, TextDecoder>();
   return {

@@ -1,26 +1,25 @@
 /**
- * What crosses between the host's realm and the context of a body: texts, numbers and booleans, nothing else. One
- * object, function or error of the host in a body's hands would be a way to the whole process, since its constructor's
- * constructor makes code there.
+ * Only strings, numbers and booleans cross between the host's realm and a body's context. Any host object, function or
+ * error would give the body the whole process, via `value.constructor.constructor('…')`.
  */
 export interface HostFunctions {
-  /** A body calls the host. */
+  /** Forwards a body's call to the host. */
   readonly callHost: (run: number, call: number, method: string, params: string | undefined) => void;
   readonly finishRun: (run: number, envelope: string) => void;
   readonly startTimer: (timer: number, milliseconds: number, repeat: boolean) => void;
   readonly stopTimer: (timer: number) => void;
   readonly startCrypto: (task: number, method: string, args: string) => void;
   readonly dropKey: (key: number) => void;
-  /** Answers at once: "=" and the result, or "!", the error's name, ":" and its message. */
+  /** Synchronous. Returns `=<result>` or `!<error name>:<message>`. */
   readonly compute: (name: string, first?: string, second?: string) => string;
 }
 
-/** A question that the host answers at once. Its failures are thrown as errors of the context's own. */
+/** Calls `compute` and rethrows its errors as errors of the context's realm. */
 export type Ask = (name: string, first?: string, second?: string) => string;
 
-/** What the host may call inside the context. None of it throws or answers anything. */
+/** The functions the host may call inside the context. They never throw or return a value. */
 export interface ContextFunctions {
-  /** Takes the value that the body's text evaluated to, before any run. */
+  /** Receives the value of the evaluated body source. Called before any run. */
   readonly setBody: (value: unknown) => void;
   readonly startRun: (run: number, params: string | undefined, scope: string) => void;
   readonly answerCall: (run: number, call: number, envelope: string) => void;
@@ -28,7 +27,7 @@ export interface ContextFunctions {
   readonly settleCrypto: (task: number, ok: boolean, text: string) => void;
 }
 
-/** The other standard functions that a body finds beside the language's own. */
+/** The web globals available to a body in addition to the language built-ins. */
 export const SAFE_GLOBALS = [
   'setTimeout',
   'clearTimeout',

@@ -4,7 +4,7 @@ import type { ContextFunctions, HostFunctions } from './boundary.ts';
 type HostMethod = (params?: unknown) => Promise<unknown>;
 type Envelope = { ok: boolean; value?: unknown; error?: string; code?: string; expected?: boolean };
 
-/** Runs the body: gives it its `ctx`, turns its host calls into messages and its outcome into an envelope. */
+/** Runs the body: builds its `ctx`, turns its host calls into messages and its outcome into an envelope. */
 export function installRuns(
   callHost: HostFunctions['callHost'],
   finishRun: HostFunctions['finishRun'],
@@ -29,7 +29,7 @@ export function installRuns(
       new Promise<unknown>((resolve, reject) => {
         const sent = stringify(params) as string | undefined;
         const waiting = runs[run];
-        // Work that goes on after the run has answered finds nobody to answer it.
+        // The run has finished, so this call never settles.
         if (!waiting) return;
         const id = ++callCount;
         waiting[id] = envelope => (envelope.ok ? resolve(envelope.value) : reject(hostError(envelope)));
@@ -57,7 +57,7 @@ export function installRuns(
       files: { parseExcel: platform('platform.file.parseExcel') },
       operations: new Proxy({} as Record<string, HostMethod>, {
         get(_, name) {
-          // Awaiting the record itself must not take it for a promise.
+          // `await ctx.operations` must not treat the proxy as a thenable.
           if (typeof name !== 'string' || name === 'then') return undefined;
           if (name.startsWith('platform.')) return platform(name);
           return (params: unknown) => call('app.execOp', { operationName: name, params });
@@ -67,7 +67,7 @@ export function installRuns(
     };
   }
 
-  /** The envelope of whatever a body may throw; looking at it can throw once more. */
+  /** Builds the envelope for any thrown value. Reading the value can itself throw (getters, proxies). */
   function failureOf(thrown: unknown): string {
     try {
       const { message, code, [EXPECTED]: expected } = Object(thrown);

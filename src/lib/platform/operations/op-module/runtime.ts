@@ -1,5 +1,6 @@
-// The source text of what is evaluated in every context before a body is. It is written as plain functions, so that it
-// is checked like all other code; their texts are put together here. None of them may use anything from outside itself.
+// The script evaluated in every context before the body. It is written as ordinary functions, so that it is
+// type-checked and linted, and assembled here from their source text. None of them may reference anything outside
+// itself.
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
 import { installRuns } from './runs.ts';
@@ -10,10 +11,10 @@ import { installUrls } from './urls.ts';
 import { makeValueCodec } from './value-codec.ts';
 import { installCrypto } from './web-crypto.ts';
 
-/** Part of the key under which contexts are kept: a changed runtime never meets old ones. */
+/** Part of the context cache key, so that a changed runtime never reuses old contexts. */
 export const OP_MODULE_WRAPPER_VERSION = 'v3';
 
-/** The host's functions, one by one: a list or record of them would itself be an object of the host. */
+/** Takes the host functions as separate arguments: an array or object holding them would be a host object. */
 export type InstallRuntime = (
   callHost: HostFunctions['callHost'],
   finishRun: HostFunctions['finishRun'],
@@ -37,18 +38,18 @@ const parts = {
 
 function installGlobals(own: typeof parts): InstallRuntime {
   function closeLeaks(): void {
-    // Stacks are formatted by a function of the host, which can fail with an error of the host. Without a limit that is
-    // a number the engine collects none.
+    // Stack traces are formatted by a host function, which can throw a host error. V8 captures no stack when the limit
+    // isn't a number.
     Object.defineProperty(Error, 'stackTraceLimit', { value: undefined, writable: false, configurable: false });
     Reflect.deleteProperty(globalThis, 'WebAssembly');
-    // The engine's console keeps what it is given for a debugger that never comes. Bodies may go on calling it.
+    // V8's built-in console retains its arguments for the inspector. Replace it with no-ops.
     const quiet = Object.fromEntries(Object.getOwnPropertyNames(console).map(name => [name, () => {}]));
     setGlobal('console', quiet);
-    // The engine calls cleanups outside of any run: one that throws would end the process.
+    // V8 runs cleanup callbacks outside any run, so one that throws would crash the process.
     const { prototype } = FinalizationRegistry;
     const { construct } = Reflect;
     const registry = function (cleanup: (held: unknown) => void): object {
-      return construct(FinalizationRegistry, [contained(cleanup)], new.target);
+      return construct(FinalizationRegistry, [catchAll(cleanup)], new.target);
     };
     registry.prototype = prototype;
     prototype.constructor = registry;
@@ -59,12 +60,14 @@ function installGlobals(own: typeof parts): InstallRuntime {
     Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
   }
 
-  /** What a callback throws has nobody to reach. */
-  function contained<Args extends unknown[]>(act: (...args: Args) => unknown): (...args: Args) => void {
+  /** Wraps a callback so that it can't throw into the host. */
+  function catchAll<Args extends unknown[]>(act: (...args: Args) => unknown): (...args: Args) => void {
     return (...args) => {
       try {
         act(...args);
-      } catch {}
+      } catch {
+        // No caller is left to report to, and inspecting the value could run the body's code.
+      }
     };
   }
 
@@ -77,7 +80,7 @@ function installGlobals(own: typeof parts): InstallRuntime {
       try {
         answer = compute(name, first, second);
       } catch {
-        // Only a full stack gets here. The error is the host's: nobody may see it.
+        // Only a stack overflow gets here. That error belongs to the host's realm, so it must not reach the body.
         throw new RangeError('Maximum call stack size exceeded');
       }
       if (answer[0] === '=') return apply(slice, answer, [1]);
@@ -101,15 +104,15 @@ function installGlobals(own: typeof parts): InstallRuntime {
     const runs = own.installRuns(callHost, finishRun, own.refuseLostFilter);
     return {
       setBody: runs.setBody,
-      startRun: contained(runs.startRun),
-      answerCall: contained(runs.answerCall),
-      fireTimer: contained(timers.fireTimer),
-      settleCrypto: contained(crypto.settleCrypto),
+      startRun: catchAll(runs.startRun),
+      answerCall: catchAll(runs.answerCall),
+      fireTimer: catchAll(timers.fireTimer),
+      settleCrypto: catchAll(crypto.settleCrypto),
     };
   };
 }
 
-/** Taken from the context before the body can put something else in their place. */
+/** Captured before the body can replace them. */
 const CAPTURED =
   'Array, ArrayBuffer, BigInt, Boolean, DataView, Date, Error, FinalizationRegistry, JSON, Map, Number, Object, ' +
   'Promise, Proxy, RangeError, Reflect, RegExp, Set, String, Symbol, TypeError, Uint8Array, WeakMap, WeakRef, WeakSet';

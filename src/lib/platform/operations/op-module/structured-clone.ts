@@ -1,4 +1,4 @@
-/** A deep copy, made wholly inside the context. */
+/** `structuredClone`, implemented entirely inside the context. */
 export function makeStructuredClone(): (value: unknown, options?: { transfer?: Iterable<ArrayBuffer> }) => unknown {
   const ERRORS = [Error, EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError];
 
@@ -8,7 +8,7 @@ export function makeStructuredClone(): (value: unknown, options?: { transfer?: I
     throw error;
   }
 
-  /** The empty counterpart of an object, and how its content is filled in. */
+  /** Creates the empty copy of an object. `fill` runs after the copy is registered, so cycles work. */
   function begin(value: object, copy: (part: unknown) => unknown): { made: object; fill?: () => void } {
     if (Array.isArray(value)) {
       const made = new Array(value.length);
@@ -75,7 +75,7 @@ export function makeStructuredClone(): (value: unknown, options?: { transfer?: I
       return copies.get(part);
     };
     const made = copy(value);
-    // What was transferred is empty afterwards; that it was copied on the way nobody can tell.
+    // Transferred buffers were copied above; detaching them now is indistinguishable from a real transfer.
     for (const buffer of options?.transfer ?? []) buffer.transfer();
     return made;
   };

@@ -2,7 +2,7 @@ import type { Ask, SafeGlobals } from './boundary.ts';
 
 type Bytes = ArrayBuffer | ArrayBufferView<ArrayBuffer>;
 
-/** Texts and bytes into each other. Bytes cross as Base64 text and are built anew on this side. */
+/** Text encoding globals. Bytes cross the boundary as Base64 and are rebuilt inside the context. */
 export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | 'TextDecoder' | 'atob' | 'btoa'> {
   const { fromBase64 } = Uint8Array;
   let streams = 0;
@@ -29,7 +29,7 @@ export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | '
         target.set(bytes);
         return { read: whole.length, written: bytes.length };
       }
-      // A character is written whole or not at all: step back over its further bytes.
+      // Don't write a partial character: step back over UTF-8 continuation bytes.
       let written = target.length;
       while (((bytes[written] ?? 0) & 0xc0) === 0x80) written--;
       const part = bytes.subarray(0, written);
@@ -42,7 +42,7 @@ export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | '
     readonly encoding: string;
     readonly fatal: boolean;
     readonly ignoreBOM: boolean;
-    /** Names the host's decoder that keeps a character cut between two pieces. */
+    /** The id of the host-side decoder that buffers a character split across chunks. */
     #stream = 0;
 
     constructor(label = 'utf-8', options: { fatal?: boolean; ignoreBOM?: boolean } = {}) {

@@ -2,7 +2,7 @@ import type { ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts
 
 type Callback = (...args: unknown[]) => void;
 
-/** Timers by number: the callbacks stay in the context, so that the host's timer objects never meet them. */
+/** Timers are identified by number. The callbacks stay in the context and never see the host's timer objects. */
 export function installTimers(
   startTimer: HostFunctions['startTimer'],
   stopTimer: HostFunctions['stopTimer'],
@@ -32,7 +32,9 @@ export function installTimers(
     delete timers[known];
     try {
       stopTimer(known);
-    } catch {}
+    } catch {
+      // A stack overflow, whose host error must not reach the body. `fireTimer` ignores the cleared timer anyway.
+    }
   }
 
   return {
@@ -52,7 +54,9 @@ export function installTimers(
         settled.then(() => {
           try {
             callback();
-          } catch {}
+          } catch {
+            // As with timer callbacks, there is no caller to report to.
+          }
         });
       },
     },

@@ -2,7 +2,7 @@ import type { Ask, SafeGlobals } from './boundary.ts';
 
 type Pair = [string, string];
 
-/** Addresses as texts: the host parses and writes them, the objects are made here. */
+/** `URL` and `URLSearchParams`. The host parses and serializes strings; the objects are created in the context. */
 export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParams'> {
   const { parse, stringify } = JSON;
   let changed: (params: URLSearchParams, listener: (query: string) => void) => void;

@@ -4,9 +4,9 @@ export interface ValueCodec {
 }
 
 /**
- * Arguments and results of cryptography as JSON text: bytes as Base64, keys as what `packKey` makes of them. Both sides
- * of the boundary use this one function, the context a copy of its own. Lists are tagged, so no record can pass for
- * bytes or a key.
+ * Serializes WebCrypto arguments and results as JSON: bytes as Base64, keys through `packKey`. Both sides of the
+ * boundary use this function (the context has its own copy). Arrays are tagged, so a plain object can't pose as bytes
+ * or a key.
  */
 export function makeValueCodec<Key extends object>(
   isKey: (value: object) => value is Key,

@@ -9,7 +9,7 @@ interface KeyFacts {
   readonly usages: readonly string[];
 }
 
-/** The whole of `crypto`. Keys stay in the host; a body holds numbered handles that it can't forge. */
+/** The `crypto` global. Keys stay in the host; a body only holds numeric handles that it can't forge. */
 export function installCrypto(
   ask: Ask,
   startCrypto: HostFunctions['startCrypto'],

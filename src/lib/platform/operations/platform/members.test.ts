@@ -29,7 +29,7 @@ const policy = compileAccessPolicy({ access: { roles: [{ id: 'editor', label: 'E
 const list = (context: Partial<OperationContext>, params = {}) =>
   invokeUnlogged('platform.members.list', params, { tenantId: 'owner', appId: 'app', ...context });
 
-test('members see each other, the owner their addresses too, and nobody else anything', async () => {
+test('members see each other, the owner also sees e-mail addresses, and others see nothing', async () => {
   const access: AccessContext = { policy, roles: [], isOwner: false, signedIn: true };
   const as = (id: string, kind: 'user' | 'guest' = 'user') => ({ access, viewer: { kind, id } });
   const ada = { id: 'ada', name: 'ada', avatar: '/api/account/avatar/ada?v=5', roles: ['editor'] };

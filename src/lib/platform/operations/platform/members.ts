@@ -17,7 +17,7 @@ export const membersList = defineOperation({
       name: z.string().nullable(),
       avatar: z.string().nullable(),
       roles: z.array(z.string()),
-      /** The address the member was invited at, for the owner alone. */
+      /** The invitation's e-mail address. Only returned to the owner. */
       email: z.string().optional(),
     }),
   ),

@@ -1,5 +1,5 @@
-// Operations that only the service can do: it has the AI providers and the mail. A desktop host sends their calls there;
-// these records answer where nothing forwards them.
+// Operations that need the service's AI providers or mail. A desktop host forwards them; these definitions only run
+// when there is nothing to forward to.
 import { z } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
 import { defineOperation } from '../operation.ts';

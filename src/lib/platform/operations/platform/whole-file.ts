@@ -2,5 +2,5 @@ import { KeyedQueue } from '#base/keyed-queue.ts';
 
 const queue = new KeyedQueue();
 
-/** Work that holds a whole file. An app can ask for thousands at once, which together would fill the memory. */
+/** Serializes an app's work that loads a whole file. Thousands of concurrent calls would exhaust memory. */
 export const withWholeFile = <T>(appId: string, work: () => Promise<T>): Promise<T> => queue.run(appId, work);

@@ -1,4 +1,4 @@
-// Who may do what with which rows of a collection: the one opening step of the six collection operations.
+// Row-level access control, the first step of all six collection operations.
 import type { SQL } from 'drizzle-orm';
 import { and, eq, sql } from 'drizzle-orm';
 import { ownField } from '#base/records.ts';
@@ -28,11 +28,11 @@ export type Collection = typeof collections.$inferSelect;
 
 interface AccessRule {
   readonly action: CollectionAction;
-  /** A caller whom the rules refuse still reaches the rows assigned to them. */
+  /** A caller denied by the rules can still access the rows assigned to them. */
   readonly assigned?: true;
-  /** May reach every viewer's partition of a per-user collection, if the app's rules say so. */
+  /** May access all viewers' partitions of a per-user collection, if the app's rules allow it. */
   readonly allOwners?: true;
-  /** Finds nothing in a per-user collection when nobody is there to own a row, in place of failing. */
+  /** Without a viewer, a per-user collection reads as empty instead of throwing. */
   readonly emptyWithoutViewer?: true;
 }
 
@@ -45,17 +45,17 @@ const ACCESS = {
   delete: { action: 'delete', allOwners: true },
 } satisfies Record<string, AccessRule>;
 
-/** The rows of a collection that one call may reach. */
-export interface Reach {
+/** The rows of a collection that one call may access. */
+export interface RowAccess {
   readonly db: Db;
   readonly collectionId: string;
   readonly table: SQL;
-  /** The caller's partition; absent where rows have no owner, or where the call reaches every owner's. */
+  /** The caller's partition. Absent for shared collections and for `allOwners` calls. */
   readonly ownerKey?: string | undefined;
   readonly allOwners: boolean;
-  /** What a row must satisfy besides the call's own filter. */
+  /** Conditions added to the call's own filter. */
   readonly limits: readonly SQL[];
-  /** Fails when a caller who reaches a row only by its assignment would change that. */
+  /** Throws if a caller who only has access as the assignee tries to change the assignment. */
   assertWritable(fields: readonly string[]): void;
 }
 
@@ -68,17 +68,17 @@ export async function findCollection(context: OperationContext, name: string): P
     .get();
 }
 
-/** Tests the call against the app's rules. Nothing comes back when there is nothing that the caller could reach. */
+/** Checks the call against the app's rules. Returns undefined if the caller can't have any rows. */
 export async function openCollection(
   operation: keyof typeof ACCESS,
   collection: Collection,
   context: OperationContext,
   allOwnersAsked = false,
-): Promise<Reach | undefined> {
+): Promise<RowAccess | undefined> {
   const rule: AccessRule = ACCESS[operation];
   const access = context.access ?? (await resolveAccessContext(context));
   const assigneeField = assertAllowed(collection, rule, access, context);
-  const allOwners = rule.allOwners === true && allOwnersAsked && mayReachAllOwners(collection, access, context);
+  const allOwners = rule.allOwners === true && allOwnersAsked && mayAccessAllOwners(collection, access, context);
   const { viewer } = context;
 
   let ownerKey: string | undefined;
@@ -92,7 +92,7 @@ export async function openCollection(
   if (ownerKey !== undefined) limits.push(sql`owner_key = ${ownerKey}`);
   if (assigneeField !== null && viewer) limits.push(assigneeMatchSql(assigneeField, viewer.id));
   const collectionDb = await getCollectionDb(context.appId);
-  // Only tables from before rows had an owner lack the column; whatever fails here shows in the statement itself.
+  // Only legacy tables lack the column. If adding it fails, the query itself reports the error.
   if (collection.scope === 'user') await ensureOwnerKeyColumn(collectionDb, collection.id).catch(() => undefined);
   return {
     db: collectionDb,
@@ -109,7 +109,7 @@ export async function openCollection(
   };
 }
 
-/** Returns the field that must name the caller, where only an assignment lets them in. */
+/** Returns the assignee field if the caller only has access through an assignment, otherwise null. */
 function assertAllowed(
   { name, scope, writes }: Collection,
   { action, assigned }: AccessRule,
@@ -130,7 +130,7 @@ function assertAllowed(
 
 const denied = (what: string) => new ExpectedError(`permission denied: ${what}`, 'collection_access_denied');
 
-function mayReachAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
+function mayAccessAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
   if (scope !== 'user') return false;
   if (!context.viewer || context.scheduled) {
     const why = `allOwners on '${name}' needs a signed-in viewer — scheduled and headless runs can't read every user's rows`;

@@ -8,13 +8,13 @@ import {
   jsonTypeSql,
 } from '#modules/apps/collections/store.ts';
 import { OperationParamsError } from '#platform/operations/operation.ts';
-import type { Reach } from './db-access.ts';
+import type { RowAccess } from './db-access.ts';
 
 export type Where = Readonly<Record<string, unknown>>;
 
 const isComparableValue = (value: unknown) => typeof value !== 'object' || value === null;
 
-/** Whether every value of the filter can be compared with a field: lists and records can't. */
+/** Whether all filter values are scalars. Arrays and objects can't be compared with a field. */
 export const isComparable = (where: Where): boolean => Object.values(where).every(isComparableValue);
 
 function matches(field: string, value: unknown): SQL {
@@ -23,19 +23,19 @@ function matches(field: string, value: unknown): SQL {
   }
   if (field === '_id') return sql`id = ${sql.param(value)}`;
   if (field === '_version') return sql`version = ${sql.param(value)}`;
-  // Only a stored null: a missing field is none.
+  // Matches a stored null, not a missing field.
   if (value === null) return sql`${jsonTypeSql(field)} = 'null'`;
   const stored = typeof value === 'boolean' ? Number(value) : value;
   return sql`${jsonExtractSql(field)} = ${typeof stored === 'number' ? numberSql(stored) : sql.param(stored)}`;
 }
 
-/** Read from JSON, as the numbers in rows are: the driver binds a double, which a large whole number there differs from. */
+/** Parsed as JSON, like the numbers in rows. The driver would bind a double, which doesn't equal a large integer. */
 const numberSql = (value: number): SQL => sql`json_extract(${String(value)}, '$')`;
 
-/** A value that the driver hands over whatever it is: it refuses large whole numbers, but no doubles. */
+/** Casts integers to REAL: `node:sqlite` throws when it reads an integer beyond the safe range. */
 export const readableSql = (value: SQL): SQL => sql`iif(typeof(${value}) = 'integer', ${value} * 1.0, ${value})`;
 
-export function whereSql(where: Where, { limits }: Pick<Reach, 'limits'>): SQL {
+export function whereSql(where: Where, { limits }: Pick<RowAccess, 'limits'>): SQL {
   const clauses = [...Object.entries(where).map(([field, value]) => matches(field, value)), ...limits];
   return clauses.length > 0 ? sql` WHERE ${sql.join(clauses, sql` AND `)}` : sql``;
 }
@@ -72,30 +72,34 @@ export function patchSql(fields: readonly (readonly [string, unknown])[]): SQL {
   return sql`json_set(data, ${sql.join(pairs, sql`, `)})`;
 }
 
-/** As JSON text, or a whole number would be stored with a fraction: the driver binds every number as a double. */
+/** Non-strings go through JSON: the driver binds every number as a double, so 1 would be stored as 1.0. */
 const jsonValueSql = (value: unknown): SQL =>
   typeof value === 'string' ? sql`${value}` : sql`json(${JSON.stringify(value)})`;
 
-/** The field's number and another one. Whole numbers stay whole. */
+/** A row's JSON with `by` added to the field. Integers stay integers. */
 export const sumSql = (field: string, by: number): SQL =>
   sql`json_set(data, ${jsonPathSql(field)}, COALESCE(${jsonExtractSql(field)}, 0) + ${numberSql(by)})`;
 
 const ensuredQueryIndexes = new Set<string>();
 
-/** Makes the index that the query could use, once for each combination of fields. The query does without, if need be. */
-export async function ensureQueryIndex(reach: Reach, where: Where, sortKeys: readonly SortKey[]): Promise<void> {
+/** Creates an index for the query, once per field combination. The query still runs if that fails. */
+export async function ensureQueryIndex(
+  rowAccess: RowAccess,
+  where: Where,
+  sortKeys: readonly SortKey[],
+): Promise<void> {
   const isPlain = (field: string) => !field.startsWith('_') && isIndexableField(field);
   const equal = Object.keys(where).filter(isPlain).sort();
   const sorted = sortKeys.map(({ field }) => field).filter(isPlain);
   const fields = [...new Set([...equal, ...sorted])];
   if (fields.length === 0) return;
-  const ownerLeads = reach.ownerKey !== undefined;
-  const key = `${reach.collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
+  const ownerLeads = rowAccess.ownerKey !== undefined;
+  const key = `${rowAccess.collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
   if (ensuredQueryIndexes.has(key)) return;
   try {
-    await ensureCompositeIndex(reach.db, reach.collectionId, fields, ownerLeads);
+    await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads);
     ensuredQueryIndexes.add(key);
   } catch (error) {
-    console.warn(`[kivo] auto-index ${reach.collectionId} (${fields.join(',')}) failed:`, (error as Error).message);
+    console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, (error as Error).message);
   }
 }

@@ -35,7 +35,7 @@ const storedText = () =>
     .all()
     .map(row => row.data);
 
-test('rows come back flat, with the columns and stamps of the platform and no forged ones', async () => {
+test('rows are returned flat, with platform fields that callers cannot forge', async () => {
   const forged = { _id: 'x', _version: 9, _owner: 'x', _createdBy: 'x', _updatedBy: 'x' };
   const ids = await insert([{ n: 1, ...forged }]);
   expect(await query()).toEqual([{ _id: ids[0], _version: 0, n: 1, _createdBy: 'ada', _updatedBy: 'ada' }]);
@@ -85,7 +85,7 @@ test('a filter is exact, also about types and missing values', async () => {
   }
 });
 
-test('rows are found, compared and grouped by ids from elsewhere that are too large for exact counting', async () => {
+test('integers beyond the safe range can be filtered, compared and grouped', async () => {
   const id = 1234567890123456800;
   await insert([{ id }, { id: 5 }]);
   expect(await column('id', { where: { id } })).toEqual([id]);
@@ -111,7 +111,7 @@ test('a query sorts, pages and projects', async () => {
   expect(await column('n', { ...by('_version', 'desc'), limit: 1 })).toEqual([2]);
 });
 
-test('an update merges fields, raises the version and tells a conflict from a missing row', async () => {
+test('an update merges fields, bumps the version and distinguishes a conflict from a missing row', async () => {
   const [id] = await insert([{ n: 1, keep: true }, { n: 1 }]);
   const patch = { n: 7, half: 0.5, list: [1, { a: null }], none: null, yes: true, 'a b': 'c' };
   expect(await call('update', { where: { _id: id, _version: 0 }, patch })).toEqual({ updated: 1 });
@@ -125,7 +125,7 @@ test('an update merges fields, raises the version and tells a conflict from a mi
   expect(await call('update', { where: {}, patch: { n: 0 } })).toEqual({ updated: 2 });
 });
 
-test('an increment counts from nothing and loses no count', async () => {
+test('an increment starts from zero and is atomic', async () => {
   await insert([{ n: 1 }]);
   await Promise.all(Array.from({ length: 20 }, () => call('increment', { where: {}, field: 'n' })));
   await call('increment', { where: {}, field: 'm', by: -0.5 });
@@ -133,7 +133,7 @@ test('an increment counts from nothing and loses no count', async () => {
   await expect(call('increment', { where: {}, field: '_createdBy' })).rejects.toMatchObject({ code: 'reserved_field' });
 });
 
-test('an aggregate answers one value or one for each group', async () => {
+test('an aggregate returns one value, or one per group', async () => {
   expect(await call('aggregate', { op: 'sum' })).toEqual({ value: null });
   await insert([{ n: 1, done: true }, { n: 4, done: true }, { done: false }, { n: 'x' }]);
   const total = (params: object) => call('aggregate', params);
@@ -154,7 +154,7 @@ test('an aggregate answers one value or one for each group', async () => {
   await expect(total({ op: 'max', field: 'n' })).rejects.toThrow('output failed schema');
 });
 
-test('a collection that is not there is empty, and made once by the first inserts', async () => {
+test('a missing collection is empty, and concurrent first inserts create it once', async () => {
   expect(await query()).toEqual([]);
   expect(await call('update', { where: {}, patch: {} })).toEqual({ updated: 0 });
   expect(await call('delete', { where: {} })).toEqual({ deleted: 0 });
@@ -163,7 +163,7 @@ test('a collection that is not there is empty, and made once by the first insert
   expect(await db.select().from(collections)).toHaveLength(1);
 });
 
-test('an insert that fails leaves none of its rows', async () => {
+test('an insert is all or nothing', async () => {
   await insert([{ n: 0 }]);
   let deep: unknown = 1;
   for (let level = 0; level < 2000; level++) deep = [deep];
@@ -171,7 +171,7 @@ test('an insert that fails leaves none of its rows', async () => {
   expect(await column('n', {})).toEqual([0]);
 });
 
-test('a failing database is no empty collection, a missing table is one', async () => {
+test('a missing table reads as empty, but a database error throws', async () => {
   await insert([{ n: 1 }]);
   const table = tableName();
   data.sqlite.exec(`DROP TABLE ${table}`);
@@ -227,7 +227,7 @@ test.each<[string, Rules | undefined, object, string, string | null]>([
   else await expect(result).rejects.toThrow(refusal);
 });
 
-test('an assignee reaches the rows that name them, and not the assignment', async () => {
+test('an assignee can access their rows but not change the assignment', async () => {
   await insert([
     { n: 1, by: 'bob' },
     { n: 2, by: ['eve', 'bob'] },
@@ -248,7 +248,7 @@ test('an assignee reaches the rows that name them, and not the assignment', asyn
   await expect(query({}, { ...caller, ...asGuest })).rejects.toMatchObject(denied);
 });
 
-test('a per-user collection shows each viewer their own rows, and all of them to whom the rules say', async () => {
+test('a per-user collection shows viewers their own rows, and all rows only with allOwners', async () => {
   await makeCollection({ scope: 'user', writes: 'owner' });
   await insert([{ n: 1 }]);
   await insert([{ n: 2 }], bob(undefined));
@@ -282,13 +282,13 @@ test('a per-user collection shows each viewer their own rows, and all of them to
     await expect(call(operation, params, scheduled)).rejects.toMatchObject({ code: 'per_user_requires_viewer' });
 });
 
-test('without an access of its own a call gets that of the published version: none means everything is open', async () => {
+test("a call without access uses the published version's rules; an unpublished app is open", async () => {
   await insert([{ n: 1 }]);
   expect(await query({}, {})).toHaveLength(1);
   await expect(query({}, bob({ read: 'owner' }))).rejects.toMatchObject({ code: 'collection_access_denied' });
 });
 
-test('queries make the index that serves them, once', async () => {
+test('queries create their index once', async () => {
   await insert([{ a: 1, b: 2 }]);
   await query({ where: { b: 2, a: 1, _createdBy: 'ada', 'x y': 1 }, orderBy: [{ field: 'c' }, { field: 'a' }] });
   await query({ where: { a: 1 } });

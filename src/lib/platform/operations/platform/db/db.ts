@@ -1,5 +1,5 @@
-// An app's data: collections of JSON rows, shown to callers as flat records. What begins with an underscore belongs to
-// the platform.
+// An app's data: collections of JSON rows, returned as flat records. Fields starting with an underscore belong to the
+// platform.
 import { randomUUID } from 'node:crypto';
 import { type SQL, sql } from 'drizzle-orm';
 import { z } from 'zod';
@@ -13,7 +13,7 @@ import { ensureCollectionTable, jsonExtractSql } from '#modules/apps/collections
 import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/document/data.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
-import { type Collection, findCollection, openCollection, type Reach } from './db-access.ts';
+import { type Collection, findCollection, openCollection, type RowAccess } from './db-access.ts';
 import {
   ensureQueryIndex,
   isComparable,
@@ -26,7 +26,7 @@ import {
   whereSql,
 } from './db-sql.ts';
 
-/** No caller writes these. */
+/** Callers can't write these. */
 const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
 
 const ALL_OWNERS_DESCRIPTION =
@@ -54,13 +54,13 @@ export const dbQuery = defineOperation({
   outputSchema: z.array(AnyRecord),
   async handler({ collection, where = {}, orderBy = [], limit, offset, select, allOwners }, context) {
     const found = await findCollection(context, collection);
-    const reach = found && (await openCollection('query', found, context, allOwners));
-    if (!reach || !isComparable(where)) return [];
-    await ensureQueryIndex(reach, where, orderBy);
-    const owner = reach.allOwners ? sql`, owner_key` : sql``;
+    const rowAccess = found && (await openCollection('query', found, context, allOwners));
+    if (!rowAccess || !isComparable(where)) return [];
+    await ensureQueryIndex(rowAccess, where, orderBy);
+    const owner = rowAccess.allOwners ? sql`, owner_key` : sql``;
     const rows = await readOrNothing<StoredRow>(
-      reach,
-      sql`SELECT id, version, data${owner} FROM ${reach.table}${whereSql(where, reach)}${orderSql(orderBy)}${pageSql(limit, offset)}`,
+      rowAccess,
+      sql`SELECT id, version, data${owner} FROM ${rowAccess.table}${whereSql(where, rowAccess)}${orderSql(orderBy)}${pageSql(limit, offset)}`,
     );
     return rows.map(row => toRecord(row, select));
   },
@@ -70,11 +70,11 @@ interface StoredRow {
   readonly id: string;
   readonly version: number;
   readonly data: string;
-  /** Only where a call reaches every owner's rows. */
+  /** Only selected for `allOwners` calls. */
   readonly owner_key?: string | null;
 }
 
-/** The columns win over fields of the same names, or a copied row would answer to the original's id. */
+/** Columns override JSON fields of the same name, or a copied row would report the original's id. */
 function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: readonly string[] = []) {
   const columns = {
     _id: id,
@@ -90,10 +90,10 @@ function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: re
   return record;
 }
 
-/** The rows of a statement, none when SQLite can't make sense of it. A failing database is no empty collection. */
-async function readOrNothing<Row>(reach: Reach, statement: SQL): Promise<Row[]> {
+/** An invalid statement (a missing table, a bad JSON path) reads as no rows. Other database errors are rethrown. */
+async function readOrNothing<Row>(rowAccess: RowAccess, statement: SQL): Promise<Row[]> {
   try {
-    return await reach.db.all<Row>(statement);
+    return await rowAccess.db.all<Row>(statement);
   } catch (failure) {
     if (isStatementError(failure)) return [];
     throw failure;
@@ -109,8 +109,8 @@ export const dbInsert = defineOperation({
   }),
   outputSchema: z.object({ inserted: Count, ids: z.array(z.string()) }),
   async handler({ collection, rows }, context) {
-    const reach = await openCollection('insert', await ensureCollection(context, collection), context);
-    if (!reach) return { inserted: 0, ids: [] };
+    const rowAccess = await openCollection('insert', await ensureCollection(context, collection), context);
+    if (!rowAccess) return { inserted: 0, ids: [] };
     const user = auditUserId(context);
     const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
     const ids = rows.map(() => randomUUID());
@@ -118,16 +118,16 @@ export const dbInsert = defineOperation({
     const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
     const now = Date.now();
     const [column, value] =
-      reach.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${reach.ownerKey}`];
-    // One statement for all rows: afterwards either all of them are there, or none.
-    await reach.db.run(
-      sql`INSERT INTO ${reach.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
+      rowAccess.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${rowAccess.ownerKey}`];
+    // A single statement makes the insert atomic.
+    await rowAccess.db.run(
+      sql`INSERT INTO ${rowAccess.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
     );
     return { inserted: ids.length, ids };
   },
 });
 
-/** The collection with its table. Of two calls that make it at once, both go on with the one that stands. */
+/** Creates the collection and its table if needed. If two calls race, both use the row that won. */
 async function ensureCollection(context: OperationContext, name: string): Promise<Collection> {
   const { tenantId: ownerId, appId } = context;
   let collection = await findCollection(context, name);
@@ -163,33 +163,33 @@ export const dbUpdate = defineOperation({
   outputSchema: z.object({ updated: Count, conflict: z.boolean().optional() }),
   async handler({ collection, where, patch, allOwners }, context) {
     const found = await findCollection(context, collection);
-    const reach = found && (await openCollection('update', found, context, allOwners));
-    if (!reach) return { updated: 0 };
+    const rowAccess = found && (await openCollection('update', found, context, allOwners));
+    if (!rowAccess) return { updated: 0 };
     const fields = Object.entries(withoutPlatformKeys(patch));
-    reach.assertWritable(fields.map(([field]) => field));
-    const updated = await writeRows(reach, where, patchSql(fields), context);
+    rowAccess.assertWritable(fields.map(([field]) => field));
+    const updated = await writeRows(rowAccess, where, patchSql(fields), context);
     const isConflict =
       updated === 0 &&
       Object.hasOwn(where, '_version') &&
       typeof where._id === 'string' &&
-      (await hasRow(reach, where._id));
+      (await hasRow(rowAccess, where._id));
     return isConflict ? { updated, conflict: true } : { updated };
   },
 });
 
-/** Puts new data into the matching rows and says who did it. A write by nobody in particular takes the old name away. */
-async function writeRows(reach: Reach, where: Where, data: SQL, context: OperationContext): Promise<number> {
+/** Updates the matching rows and stamps `_updatedBy`. An anonymous write removes the previous stamp. */
+async function writeRows(rowAccess: RowAccess, where: Where, data: SQL, context: OperationContext): Promise<number> {
   const user = auditUserId(context);
   const stamped =
     user === undefined ? sql`json_remove(${data}, '$._updatedBy')` : sql`json_set(${data}, '$._updatedBy', ${user})`;
-  const written = await reach.db.all(
-    sql`UPDATE ${reach.table} SET data = ${stamped}, updated_at = ${Date.now()}, version = version + 1${whereSql(where, reach)} RETURNING id`,
+  const written = await rowAccess.db.all(
+    sql`UPDATE ${rowAccess.table} SET data = ${stamped}, updated_at = ${Date.now()}, version = version + 1${whereSql(where, rowAccess)} RETURNING id`,
   );
   return written.length;
 }
 
-async function hasRow(reach: Reach, id: string): Promise<boolean> {
-  const rows = await reach.db.all(sql`SELECT id FROM ${reach.table}${whereSql({ _id: id }, reach)}`);
+async function hasRow(rowAccess: RowAccess, id: string): Promise<boolean> {
+  const rows = await rowAccess.db.all(sql`SELECT id FROM ${rowAccess.table}${whereSql({ _id: id }, rowAccess)}`);
   return rows.length > 0;
 }
 
@@ -209,10 +209,10 @@ export const dbIncrement = defineOperation({
       throw new ExpectedError(why, 'reserved_field');
     }
     const found = await findCollection(context, collection);
-    const reach = found && (await openCollection('increment', found, context));
-    if (!reach) return { updated: 0 };
-    reach.assertWritable([field]);
-    return { updated: await writeRows(reach, where, sumSql(field, by), context) };
+    const rowAccess = found && (await openCollection('increment', found, context));
+    if (!rowAccess) return { updated: 0 };
+    rowAccess.assertWritable([field]);
+    return { updated: await writeRows(rowAccess, where, sumSql(field, by), context) };
   },
 });
 
@@ -223,16 +223,18 @@ export const dbDelete = defineOperation({
   outputSchema: z.object({ deleted: Count }),
   async handler({ collection, where, allOwners }, context) {
     const found = await findCollection(context, collection);
-    const reach = found && (await openCollection('delete', found, context, allOwners));
-    if (!reach) return { deleted: 0 };
-    const deleted = await reach.db.all(sql`DELETE FROM ${reach.table}${whereSql(where, reach)} RETURNING id`);
+    const rowAccess = found && (await openCollection('delete', found, context, allOwners));
+    if (!rowAccess) return { deleted: 0 };
+    const deleted = await rowAccess.db.all(
+      sql`DELETE FROM ${rowAccess.table}${whereSql(where, rowAccess)} RETURNING id`,
+    );
     return { deleted: deleted.length };
   },
 });
 
 const OPERATORS = {
   count: () => sql`COUNT(*)`,
-  // As a fraction: a sum of whole numbers fails where it leaves their range.
+  // Sum as REAL: an integer SUM throws on overflow.
   sum: (value: SQL) => sql`SUM(${value} * 1.0)`,
   avg: (value: SQL) => sql`AVG(${value})`,
   min: (value: SQL) => sql`MIN(${value})`,
@@ -262,18 +264,18 @@ export const dbAggregate = defineOperation({
     const found = await findCollection(context, collection);
     if (!found) return nothing;
     if (op !== 'count' && !field) throw new Error(`aggregate '${op}' requires a field`);
-    const reach = await openCollection('aggregate', found, context, allOwners);
-    if (!reach || !isComparable(where)) return nothing;
+    const rowAccess = await openCollection('aggregate', found, context, allOwners);
+    if (!rowAccess || !isComparable(where)) return nothing;
 
     const value = readableSql(OPERATORS[op](jsonExtractSql(field)));
-    const rows = sql`FROM ${reach.table}${whereSql(where, reach)}`;
+    const rows = sql`FROM ${rowAccess.table}${whereSql(where, rowAccess)}`;
     if (groupBy === undefined) {
-      const [total] = await readOrNothing<{ value: unknown }>(reach, sql`SELECT ${value} AS value ${rows}`);
+      const [total] = await readOrNothing<{ value: unknown }>(rowAccess, sql`SELECT ${value} AS value ${rows}`);
       return { value: total?.value ?? ofNoRows };
     }
     const key = jsonExtractSql(groupBy);
     const groups = await readOrNothing<{ key: unknown; value: unknown }>(
-      reach,
+      rowAccess,
       sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
     );
     return { groups: groups.map(group => ({ key: group.key, value: group.value ?? 0 })) };

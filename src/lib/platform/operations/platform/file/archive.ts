@@ -1,9 +1,9 @@
-// Archives from strangers: a small one can unpack to more than the machine has, so the stated sizes are tested first.
+// Zip bomb protection: an untrusted archive's declared sizes are checked before anything is unpacked.
 
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 const ZIP_START = [0x50, 0x4b];
 
-/** Fails for an archive that would unpack to more than the host can take. Files of other kinds pass. */
+/** Throws if the archive would unpack to more than the limit. Files that aren't ZIP archives pass. */
 export async function assertUnpackable(bytes: Uint8Array): Promise<void> {
   if (!ZIP_START.every((byte, index) => bytes[index] === byte)) return;
   let size = 0;
@@ -17,7 +17,7 @@ export async function assertUnpackable(bytes: Uint8Array): Promise<void> {
   if (size > MAX_UNPACKED_BYTES) throw new Error(`the file unpacks to ${size} bytes, more than can be read`);
 }
 
-/** One entry of an archive. Fails when there is none, or none that can be unpacked. */
+/** Unpacks one entry. Throws if it is missing or corrupt. */
 export async function readArchiveEntry(bytes: Uint8Array, name: string): Promise<Uint8Array> {
   await assertUnpackable(bytes);
   const { unzipSync } = await import('fflate');

@@ -1,4 +1,4 @@
-// The text of uploaded documents, without any AI.
+// Extracts text from uploaded documents, without AI.
 import { ExpectedError } from '#infra/errors.ts';
 import { readArchiveEntry } from './archive.ts';
 
@@ -28,7 +28,7 @@ export async function readDocumentText(file: DocumentFile): Promise<DocumentText
   return { format, pages: null, ...(await READERS[format](file)) };
 }
 
-/** The first test that applies decides. */
+/** The first matching rule wins. */
 export function detectFormat({ name, mimeType }: Omit<DocumentFile, 'bytes'>): DocumentText['format'] {
   const type = (mimeType ?? '').trim().toLowerCase();
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
@@ -63,9 +63,9 @@ type Reader = (file: DocumentFile) => Promise<Pick<DocumentText, 'text'> & Parti
 const READERS: Record<DocumentText['format'], Reader> = { pdf: readPdf, docx: readDocx, text: readPlainText };
 
 async function readPdf({ bytes, name }: DocumentFile) {
-  // It needs the package `pdfjs-dist` beside it, which has the character codes of Chinese and Japanese documents.
+  // unpdf needs `pdfjs-dist` installed for the CMaps of Chinese and Japanese documents.
   const { extractText } = await import('unpdf');
-  // The reader keeps the bytes that it is given.
+  // Copy the bytes: the PDF reader takes ownership of its buffer.
   const source = { data: new Uint8Array(bytes), verbosity: 0 };
   const { text, totalPages } = await extractText(source, { mergePages: true }).catch(() => {
     throw unsupported(name, 'could not be parsed as a PDF (corrupt or password-protected).');
@@ -88,7 +88,7 @@ async function readDocx({ bytes, name }: DocumentFile) {
 }
 
 export function wordXmlToText(xml: string): string {
-  // Each pattern reads a text once, whatever a stranger put there.
+  // The input is untrusted, so every pattern here runs in linear time.
   const plain = xml.replace(/<[^>]*(?:>|$)/g, tag => {
     if (tag === '</w:p>') return '\n';
     if (!tag.endsWith('/>')) return '';
@@ -102,7 +102,7 @@ export function wordXmlToText(xml: string): string {
 
 const ENTITIES: Readonly<Record<string, string>> = { quot: '"', apos: "'", lt: '<', gt: '>', amp: '&' };
 
-/** In one pass, so that what an entity stands for is never taken for another one. */
+/** Single pass, so that `&amp;lt;` isn't decoded twice. */
 export function decodeXmlEntities(text: string): string {
   return text.replace(/&(?:#x([0-9A-Fa-f]+)|#([0-9]+)|(quot|apos|lt|gt|amp));/g, (reference, hex, decimal, name) => {
     if (name) return ENTITIES[name] ?? reference;

@@ -36,7 +36,7 @@ function run(operation: string, params: object, appId = 'app') {
   return runOperation(record, params, { tenantId: 'ada', appId });
 }
 
-/** Dates as the reader of spreadsheets writes them: in universal time. */
+/** Writes dates in UTC. */
 function workbook(sheets: Record<string, unknown[][]>): Uint8Array {
   const book = utils.book_new();
   for (const [name, rows] of Object.entries(sheets)) {
@@ -70,7 +70,7 @@ test('a sheet becomes a record for each row, with warnings for odd headers', asy
   );
 });
 
-test.each(['A1', 'B2:B3', 'A1:XFD1048576'])('a sheet is read whole where its file says %s', async size => {
+test.each(['A1', 'B2:B3', 'A1:XFD1048576'])('a sheet is read completely even if its dimension says %s', async size => {
   const entries = unzipSync(workbook({ S: [[], [null, 'a', 'b'], [null, 1], [null, null, 2]] }));
   const sheet = 'xl/worksheets/sheet1.xml';
   const xml = strFromU8(entries[sheet] as Uint8Array).replace(/(<dimension ref=")[^"]+/, `$1${size}`);
@@ -103,7 +103,7 @@ test('dates are the same in every time zone', async () => {
   });
 });
 
-test('a sheet that only holds a diagram is empty', async () => {
+test('a chart sheet is empty', async () => {
   const entries = unzipSync(workbook({ Diagram: [['a']], S: [['a'], [1]] }));
   const parts = 'xl/_rels/workbook.xml.rels';
   const asDiagram = strFromU8(entries[parts] as Uint8Array).replace('/worksheet"', '/chartsheet"');
@@ -113,7 +113,7 @@ test('a sheet that only holds a diagram is empty', async () => {
   expect(await call('parseExcel', ['x.xlsx', null, file], { sheet: 'S' })).toMatchObject({ rows: [{ a: 1 }] });
 });
 
-test('the texts of a web page that is named like a workbook stay as they are', async () => {
+test('cells of an HTML table named .xls keep their text', async () => {
   vi.stubEnv('TZ', 'Asia/Tokyo');
   const page =
     '<table><tr><th>番号</th><th>日付</th><th>n</th></tr><tr><td>007</td><td>2024/3/1</td><td>5</td></tr></table>';
@@ -133,7 +133,7 @@ test.each([
   expect(await call('parseExcel', ['x.xlsx', null, file], params)).toMatchObject({ sheetName, warnings });
 });
 
-test('cells of a CSV file get a type where their text stays the same', async () => {
+test('CSV cells are typed only if the conversion round-trips', async () => {
   const csv = '\ufeffa,b,c,d,e\n1.5,007,true,,"x\n,y"\n\n-2,1e3,TRUE,NaN, \n';
   expect(await call('parseExcel', ['x', 'text/plain', csv], { sheet: 'S' })).toEqual({
     headers: ['a', 'b', 'c', 'd', 'e'],
@@ -158,7 +158,7 @@ endstream endobj
 5 0 obj<</Type/Font${font}>>endobj
 trailer<</Root 1 0 R>>`;
 
-/** A font that every reader has to know, with the character codes of Chinese documents. */
+/** A standard, non-embedded font with a Chinese CMap. */
 const songti =
   '/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0' +
   '/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>>>]';
@@ -205,7 +205,7 @@ test('an archive that says it unpacks to gigabytes is not unpacked', async () =>
   await expect(call('parseExcel', ['a.xlsx', null, bomb])).rejects.toThrow('unpacks to 2147483647 bytes');
 });
 
-test('a long text comes in windows, and only to its own app', async () => {
+test('a long text is paged, and only readable by its own app', async () => {
   const file = await saveFile({
     tenantId: 'ada',
     appId: 'app',
@@ -228,12 +228,12 @@ test('a long text comes in windows, and only to its own app', async () => {
   await expect(run('parseExcel', { fileId: 'gone' })).rejects.toThrow('File not found: gone');
 });
 
-test('of many calls at once, one holds its file in memory', async () => {
+test('concurrent calls load one file at a time', async () => {
   const read = FsObjectStore.prototype.get;
   let held = 0;
-  let most = 0;
+  let peak = 0;
   vi.spyOn(FsObjectStore.prototype, 'get').mockImplementation(async function (this: FsObjectStore, path) {
-    most = Math.max(most, ++held);
+    peak = Math.max(peak, ++held);
     const bytes = await read.call(this, path);
     held--;
     return bytes;
@@ -241,7 +241,7 @@ test('of many calls at once, one holds its file in memory', async () => {
   const file = { tenantId: 'ada', appId: 'app', name: 'a.txt', mimeType: 'text/plain', bytes: strToU8('a') };
   const { id: fileId } = await saveFile(file);
   await Promise.all(['parseExcel', 'extractText', 'extractText'].map(name => run(name, { fileId })));
-  expect([held, most]).toEqual([0, 1]);
+  expect([held, peak]).toEqual([0, 1]);
 });
 
 test('a word document keeps its lines, tabs and characters', () => {

@@ -1,4 +1,4 @@
-// Uploaded files as data for the app, read on this machine and without any AI.
+// Parses uploaded files into data for the app, locally and without AI.
 import { z } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
 import { loadFileBytes } from '#modules/apps/files/store.ts';
@@ -64,8 +64,8 @@ export const fileExtractText = defineOperation({
       });
       const { name, mimeType, bytes } = file;
       if (bytes.byteLength > EXTRACT_MAX_BYTES) {
-        const most = EXTRACT_MAX_BYTES / 1024 / 1024;
-        throw new ExpectedError(`'${name}' is too large to parse (max ${most} MB).`, 'file_too_large');
+        const megabytes = EXTRACT_MAX_BYTES / 1024 / 1024;
+        throw new ExpectedError(`'${name}' is too large to parse (max ${megabytes} MB).`, 'file_too_large');
       }
       const { text: whole, format, pages } = await readDocumentText(file);
       const text = whole.slice(offset, offset + maxChars);

@@ -1,10 +1,10 @@
-// Spreadsheets as header names and one record for each row.
+// Parses spreadsheets into headers and one record per row.
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
 import csv from 'papaparse';
 import { assertUnpackable } from './archive.ts';
 
 export interface SpreadsheetOptions {
-  /** Name or position. */
+  /** Name or index. */
   readonly sheet?: string | number | undefined;
   readonly headerRow: number;
   readonly trimHeaders: boolean;
@@ -16,7 +16,7 @@ export interface Spreadsheet {
   readonly rows: Record<string, unknown>[];
   readonly sheetName: string;
   readonly totalRows: number;
-  /** What was odd and how it was taken. */
+  /** Irregularities in the file and how they were handled. */
   readonly warnings: string[];
 }
 
@@ -29,7 +29,7 @@ export interface SpreadsheetFile {
 type Cells = readonly unknown[];
 interface Sheet {
   readonly sheetName: string;
-  /** Absent where there is no sheet to read. */
+  /** Absent if there is no sheet to read. */
   readonly cells?: readonly Cells[];
 }
 
@@ -58,7 +58,7 @@ function readCsv({ bytes, name }: SpreadsheetFile, { sheet }: SpreadsheetOptions
   return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
 }
 
-/** Gives a text its type where nothing gets lost: 007 is no number, or a postal code would change. */
+/** Converts a cell only if that is lossless: "007" stays a string, or postal codes would change. */
 function typeCell(text: unknown): unknown {
   if (text === '') return null;
   if (text === 'true' || text === 'false') return text === 'true';
@@ -88,7 +88,7 @@ async function readWorkbook(
     warnings.push(`sheet '${sheet}' not found (available: ${names.join(', ')}) — fell back to first`);
   }
   const found = sheets[sheetName] as DenseWorkSheet | undefined;
-  // A sheet can hold a diagram in place of cells.
+  // A chart sheet has no cells.
   if (!found?.['!data']) {
     warnings.push(`sheet '${sheetName}' is empty`);
     return { sheetName };
@@ -99,17 +99,17 @@ async function readWorkbook(
 }
 
 /**
- * Many programs export a web page and name it like a workbook. Its cells are only texts: the reader's guesses at them would
- * lose zeros and shift days.
+ * Many programs export HTML with a workbook extension. Its cells are plain strings, and the library's type guessing
+ * would drop leading zeros and shift dates.
  */
 const isMarkup = (bytes: Uint8Array) => new TextDecoder().decode(bytes.subarray(0, 100)).trimStart().startsWith('<');
 
-/** Measured, since many programs write a size into the file that cuts rows off or spans a million empty ones. */
+/** Computed from the cells: many programs write a dimension that cuts off rows or spans a million empty ones. */
 function filledRange(rows: readonly (readonly CellObject[])[]): Range {
   let first = Number.POSITIVE_INFINITY;
   let last = 0;
   for (const row of rows) {
-    // Rows and cells that the file doesn't have are holes, which `forEach` passes over.
+    // The arrays are sparse, and `forEach` skips holes.
     row?.forEach(({ v }, column) => {
       if (v === undefined) return;
       first = Math.min(first, column);
@@ -146,9 +146,9 @@ const toRecord = (headers: readonly string[], cells: Cells, options: Spreadsheet
 
 function coerceCell(cell: unknown, { coerceDates }: SpreadsheetOptions): unknown {
   if (!(cell instanceof Date) || !coerceDates) return cell ?? null;
-  // A number in a column of dates can be beyond them all.
+  // A number in a date column can be out of range.
   if (Number.isNaN(cell.getTime())) return null;
-  // Files keep moments as fractions of a day, and the reader cuts off what doesn't make a whole millisecond.
+  // Times are stored as fractions of a day, and the library truncates to milliseconds, so round .999 up.
   const lost = cell.getUTCMilliseconds() === 999 ? 1 : 0;
   const text = new Date(cell.getTime() + lost).toISOString();
   return text.endsWith('T00:00:00.000Z') ? text.slice(0, 10) : text;

@@ -3,7 +3,7 @@ export interface LimitedText {
   readonly truncated: boolean;
 }
 
-/** The text of a body's first bytes. The rest is never fetched. */
+/** Reads up to `maxBytes` of a body as text and cancels the rest. */
 export async function readLimitedText(body: ReadableStream<Uint8Array> | null, maxBytes: number): Promise<LimitedText> {
   if (!body) return { text: '', truncated: false };
   const chunks: Uint8Array[] = [];
@@ -15,6 +15,7 @@ export async function readLimitedText(body: ReadableStream<Uint8Array> | null, m
     if (truncated) break;
     room -= chunk.length;
   }
+  // Cancelling only rejects if the stream has already failed, and we have all that we need.
   if (truncated) body.cancel().catch(() => undefined);
   return { text: new TextDecoder().decode(Buffer.concat(chunks)), truncated };
 }

@@ -9,7 +9,7 @@ export interface SecretHeader {
 
 const HEADER_NAME_RE = /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/;
 
-/** What proves who is asking comes from a secret, never from the app. */
+/** Credential headers must come from a secret, never from the app's document. */
 const SENSITIVE = new Set(['authorization', 'cookie', 'proxy-authorization', 'x-api-key', 'x-auth-token', 'api-key']);
 
 const CONNECTION_LEVEL = new Set([
@@ -57,7 +57,7 @@ function setHeader(headers: Headers, name: string, value: string): void {
   try {
     headers.set(name, value);
   } catch {
-    // The error of `Headers` quotes the value, which may be a secret.
+    // The error from `Headers` quotes the value, which may be a secret.
     throw new Error(`header '${name}' has a value that can't be sent`);
   }
 }

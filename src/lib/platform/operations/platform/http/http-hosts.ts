@@ -1,12 +1,13 @@
-// Which hosts an outbound request may reach: never this machine or its network, and else what the app's environment says.
+// SSRF protection: outbound requests never reach this machine or a private network. Other hosts are subject to the
+// app's network policy.
 import type { lookup as systemLookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import type { NetworkPolicy } from '#modules/apps/env-specs/env-specs.ts';
 
-/** A request that is not sent, or a redirect that is not followed. What fails on the wire is none. */
+/** A request or redirect refused by policy, as opposed to a network error. */
 export class RequestRefused extends Error {}
 
-// An IPv4 rule also matches that address written as IPv6.
+// An IPv4 rule also matches the IPv4-mapped IPv6 address.
 const blocked = new BlockList();
 blocked.addSubnet('0.0.0.0', 8);
 blocked.addSubnet('10.0.0.0', 8);
@@ -14,7 +15,7 @@ blocked.addSubnet('127.0.0.0', 8);
 blocked.addSubnet('169.254.0.0', 16);
 blocked.addSubnet('172.16.0.0', 12);
 blocked.addSubnet('192.168.0.0', 16);
-// Holds `::`, `::1` and an old way to write IPv4.
+// Covers `::`, `::1` and the deprecated IPv4-compatible addresses.
 blocked.addSubnet('::', 96, 'ipv6');
 blocked.addSubnet('fc00::', 7, 'ipv6');
 blocked.addSubnet('fe80::', 10, 'ipv6');
@@ -25,7 +26,7 @@ const isBlockedAddress = (address: string) => blocked.check(address, isIP(addres
 
 const plainHost = (host: string) => host.trim().toLowerCase().replace(/\.$/, '');
 
-/** Tests a host as URLs have it, an IPv6 address in its brackets. */
+/** Takes a host as in `URL.hostname`, with IPv6 addresses in brackets. */
 export function isBlockedHost(host: string): boolean {
   const name = plainHost(host).replace(/^\[|\]$/g, '');
   return isIP(name) ? isBlockedAddress(name) : BLOCKED_NAME.test(name);
@@ -49,7 +50,7 @@ export function assertNetworkAllows(url: URL, network: NetworkPolicy): void {
   }
 }
 
-/** `host` carries the port, where it isn't the usual one. */
+/** `host` includes the port, unless it is the default. */
 export function hostMatchesPattern(hostname: string, host: string, pattern: string): boolean {
   const plain = plainHost(pattern);
   const name = plainHost(hostname);
@@ -60,8 +61,8 @@ export function hostMatchesPattern(hostname: string, host: string, pattern: stri
 }
 
 /**
- * Resolves names for a connection and refuses those that lead to a blocked address. Testing here, and not before, leaves
- * nobody the time to let a name lead elsewhere.
+ * A DNS lookup that refuses blocked addresses. Checking in the connection's own lookup, not beforehand, defeats DNS
+ * rebinding.
  */
 export function guardedLookup(resolve: typeof systemLookup): LookupFunction {
   return (hostname, options, callback) => {

@@ -32,7 +32,7 @@ afterEach(() => {
   data.close();
 });
 
-/** Where names lead. */
+/** Fake DNS records. */
 const addresses: Record<string, string[]> = {
   'inside.example.org': ['10.0.0.5'],
   'both.example.org': ['203.0.113.7', '::ffff:127.0.0.1'],
@@ -43,7 +43,7 @@ const resolve = ((hostname: string, _: object, callback: (error: null, found: ob
     (addresses[hostname] ?? ['203.0.113.7']).map(address => ({ address, family: 4 })),
   )) as unknown as typeof lookup;
 
-/** Sends what the operation lets through to the test's server. */
+/** Sends every request that passes the operation's checks to the test server. */
 const fetchFromServer = (url: string | URL | Request, { lookup, ...init }: NetFetchInit = {}) =>
   netFetch(url, {
     ...init,
@@ -64,11 +64,11 @@ async function useNetwork(network: NetworkPolicy, secretsRefs: string[] = []) {
   await db.insert(appVersions).values({ ...row, envSpecId: env.id, createdAt: new Date(0) });
 }
 
-test('an app that asks for everything at once is served little by little', async () => {
+test('concurrent requests of one app are limited', async () => {
   let open = 0;
-  let most = 0;
+  let peak = 0;
   answer = (_, response) => {
-    most = Math.max(most, ++open);
+    peak = Math.max(peak, ++open);
     setTimeout(() => {
       open--;
       response.end('x');
@@ -76,7 +76,7 @@ test('an app that asks for everything at once is served little by little', async
   };
   const calls = Array.from({ length: 50 }, () => call({ url: at('api.example.org') }));
   for (const result of await Promise.all(calls)) expect(result).toMatchObject({ ok: true, body: 'x' });
-  expect(most).toBeLessThanOrEqual(20);
+  expect(peak).toBeLessThanOrEqual(20);
 });
 
 test.each([
@@ -108,7 +108,7 @@ test.each([
   expect(hostMatchesPattern(new URL(`https://${host}`).hostname, host, pattern)).toBe(matches);
 });
 
-test('a request carries query, headers and body, and the answer is read by its type', async () => {
+test('a request carries query, headers and body, and the response is parsed by content type', async () => {
   answer = async (request, response) => {
     const { method, url, headers } = request;
     response.setHeader('content-type', 'application/problem+json');
@@ -138,13 +138,10 @@ test('a request carries query, headers and body, and the answer is read by its t
   });
 });
 
-test.each(['gzip', 'br', 'deflate'])(
-  'an answer that is encoded as %s and has no body has succeeded',
-  async encoding => {
-    answer = (_, response) => void response.writeHead(201, { 'content-encoding': encoding }).end();
-    expect(await call({ url: at('api.example.org', '/'), method: 'POST' })).toMatchObject({ ok: true, status: 201 });
-  },
-);
+test.each(['gzip', 'br', 'deflate'])('an empty response with content-encoding %s succeeds', async encoding => {
+  answer = (_, response) => void response.writeHead(201, { 'content-encoding': encoding }).end();
+  expect(await call({ url: at('api.example.org', '/'), method: 'POST' })).toMatchObject({ ok: true, status: 201 });
+});
 
 test.each([
   [404, 'application/json', '{"a":1}', {}, { ok: false, body: { a: 1 }, error: 'HTTP 404 Not Found' }],
@@ -157,12 +154,12 @@ test.each([
   [200, 'text/plain', 'aé', { maxBytes: 3 }, { ok: true, body: 'aé', truncated: false }],
   [200, 'text/plain', 'x'.repeat(1e6), { method: 'HEAD' }, { ok: true, body: null, bodyType: 'empty' }],
   [204, 'text/plain', '', {}, { ok: true, status: 204, body: '', bodyType: 'empty' }],
-])('an answer %i of type %s', async (status, type, body, params, result) => {
+])('a %i response of type %s', async (status, type, body, params, result) => {
   answer = (_, response) => response.writeHead(status, { 'content-type': type }).end(body);
   expect(await call({ url: at('api.example.org'), ...params })).toMatchObject(result);
 });
 
-test('JSON that is none is a failure in the result', async () => {
+test('invalid JSON is reported in the result', async () => {
   answer = (_, response) => response.end('{"a":');
   const result = await call({ url: at('api.example.org'), responseType: 'json' });
   const parseError = expect.stringMatching(/^response body is not valid JSON: ./);
@@ -170,7 +167,7 @@ test('JSON that is none is a failure in the result', async () => {
   expect(result).toHaveProperty('error', (result as { parseError: string }).parseError);
 });
 
-test('what fails on the wire is a result, a body that never ends included', async () => {
+test('network errors and timeouts are results, including an endless body', async () => {
   const url = at('api.example.org');
   const timeout = { ok: false, status: 0, statusText: 'Timeout', url, bodyType: 'empty', body: null };
   const error = 'platform.http.request timed out after 150ms';
@@ -209,7 +206,7 @@ test.each([
   await expect(call({ url: at('api.example.org'), secretHeaders: {}, ...params })).rejects.toThrow(why);
 });
 
-test('the network policy holds for the first address and for every redirect', async () => {
+test('the network policy applies to the first URL and to every redirect', async () => {
   const allowlist = ['api.example.org'];
   await useNetwork({ mode: 'allowlist', allowlist });
   const targets = {
@@ -232,7 +229,7 @@ test('a redirect may name its target in plain UTF-8', async () => {
   expect(await call({ url: at('api.example.org') })).toMatchObject({ body: encodeURI('/日本?é') });
 });
 
-test("requests go through the environment's proxy, save to names that this machine knows for blocked", async () => {
+test("requests use the environment's proxy, unless the name resolves locally to a blocked address", async () => {
   const asked: (string | undefined)[] = [];
   const proxy = createServer().on('connect', ({ url }, socket) => {
     asked.push(url);
@@ -257,7 +254,7 @@ test("requests go through the environment's proxy, save to names that this machi
   proxy.close();
 });
 
-test('no requests leave a closed environment', async () => {
+test('network mode none blocks all requests', async () => {
   await useNetwork({ mode: 'none' });
   await expect(call({ url: at('api.example.org') })).rejects.toThrow("blocked by env network.mode='none'");
 });

@@ -1,5 +1,5 @@
-// The one way from an app to web services outside the system. What is refused before it is sent fails the call; whatever
-// happens on the wire is a result.
+// An app's only access to external web services. A request refused by policy throws; network errors and error statuses
+// are returned as results.
 import { lookup } from 'node:dns';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
@@ -14,7 +14,7 @@ const DEFAULT_TIMEOUT_MS = 10_000;
 const MAX_TIMEOUT_MS = 30_000;
 const DEFAULT_MAX_BYTES = 256 * 1024;
 const HARD_MAX_BYTES = 10 * 1024 * 1024;
-/** Of one app. Each may hold the largest answer until its time is up, and an app can ask for thousands at once. */
+/** Concurrent requests per app. Each may buffer the maximum response, and an app can start thousands at once. */
 const MAX_REQUESTS = 20;
 const requestsByApp = new KeyedQueue(MAX_REQUESTS);
 
@@ -40,7 +40,7 @@ const HttpRequest = z.object({
 
 const HttpResult = z.object({
   ok: z.boolean(),
-  /** 0 when no response came. */
+  /** 0 when there was no response. */
   status: z.int(),
   statusText: z.string(),
   url: z.string(),
@@ -53,7 +53,7 @@ const HttpResult = z.object({
 });
 type HttpResult = z.infer<typeof HttpResult>;
 
-/** The network can be handed in: what resolves a name, and what sends a request with a resolver of its own. */
+/** The DNS resolver and `fetch` can be injected for tests. */
 export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =>
   defineOperation({
     description:
@@ -101,7 +101,7 @@ async function exchange(
   const timer = setTimeout(() => limit.abort(), request.timeoutMs);
   try {
     const response = await send(limit.signal);
-    // The body gets as much time again.
+    // Reading the body gets a fresh timeout.
     timer.refresh();
     return await readResponse(response, request);
   } catch (failure) {
@@ -140,6 +140,7 @@ async function readResponse(
   const isFine = status >= 200 && status < 300;
   const httpError = isFine ? null : `HTTP ${status} ${statusText}`;
   if (method === 'HEAD') {
+    // Cancelling only rejects if the stream has already failed, and the body isn't needed.
     response.body?.cancel().catch(() => undefined);
     return { ok: isFine, ...common, ...EMPTY_BODY, error: httpError, truncated: false };
   }
@@ -150,7 +151,7 @@ async function readResponse(
 }
 
 function describeWireFailure(url: URL, failure: unknown, timedOutAfterMs: number | undefined): HttpResult {
-  // `fetch` hides what went wrong in the cause.
+  // `fetch` puts the real error in `cause`.
   const { message } = ((failure as Error).cause ?? failure) as Error;
   const timedOut = timedOutAfterMs !== undefined;
   return {

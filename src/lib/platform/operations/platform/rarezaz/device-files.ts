@@ -1,4 +1,4 @@
-// The part of the desktop operations that needs only the file system: files, folders, and which of them were granted.
+// The part of `RarezazHost` that only needs the file system: file access and path grants.
 import { type Dirent, realpathSync } from 'node:fs';
 import { appendFile, mkdir, open, opendir, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
@@ -23,8 +23,8 @@ export class DeviceFiles implements FileWork {
   }
 
   /**
-   * Grants each path also under its real name, as which the tests of links meet it. Nothing waits here: a page reads what
-   * was dropped on it in the next moment.
+   * Also grants each path's real path, which the symlink check compares against. Synchronous, because a page reads a
+   * dropped file immediately.
    */
   grant(appId: string, paths: readonly string[]): void {
     const granted = this.#granted.getOrInsertComputed(appId, () => new Set());
@@ -39,7 +39,7 @@ export class DeviceFiles implements FileWork {
 
   async readFile(path: string, { encoding, maxBytes }: ReadFileOptions): Promise<FileContent> {
     const facts = await stat(path);
-    // Tested before opening: a pipe would keep the call waiting for a writer.
+    // Check before opening: opening a FIFO would block until there is a writer.
     if (!facts.isFile()) throw new Error(`'${path}' is not a file`);
     const bytes = Buffer.alloc(Math.min(facts.size, maxBytes));
     let taken = 0;
@@ -53,7 +53,7 @@ export class DeviceFiles implements FileWork {
     return { content, size: facts.size, truncated: facts.size > taken };
   }
 
-  /** Takes the first entries in the system's order, then sorts those. */
+  /** Takes the first entries in directory order, then sorts those. */
   async listDir(path: string, { includeHidden, limit }: ListDirOptions): Promise<DirListing> {
     const kept: Dirent[] = [];
     let truncated = false;
@@ -76,7 +76,7 @@ export class DeviceFiles implements FileWork {
   }
 }
 
-/** What isn't there yet, such as a file that is about to be saved, stands in its folder. */
+/** Like `realpath`, but a missing file (one about to be saved) is resolved through its parent. */
 function realName(path: string): string {
   try {
     return realpathSync(path);
@@ -88,6 +88,7 @@ function realName(path: string): string {
 
 async function describeEntry(folder: string, entry: Dirent): Promise<DirEntry> {
   const path = join(folder, entry.name);
+  // A dangling or unreadable link is listed with size and time 0.
   const facts = await stat(path).catch(() => undefined);
   return {
     name: entry.name,

@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** What the systems start when it is opened. One list for all, so that an app behaves alike on each. */
+/** Extensions that an OS executes on open. One list for all platforms, so that apps behave the same everywhere. */
 const PROGRAM_EXTENSIONS = [
   // Windows
   'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jar jnlp js jse lnk',
@@ -15,15 +15,16 @@ const PROGRAM_EXTENSIONS = [
   'appimage desktop flatpakref run sh',
 ].join(' ');
 
-// Windows ignores dots and blanks at the end of a name, and opens a file by the part before a colon.
+// Windows ignores trailing dots and spaces, and a colon starts an alternate data stream.
 const PROGRAM_NAME = new RegExp(`\\.(${PROGRAM_EXTENSIONS.replaceAll(' ', '|')})[. ]*(:[^/\\\\]*)?$`, 'i');
 
-/** The first bytes of scripts and of native programs, in hexadecimal. */
+/** The magic numbers of scripts and native executables, in hex. */
 const PROGRAM_HEADS = ['2321', '4d5a', '7f454c46', 'feedface', 'feedfacf', 'cefaedfe', 'cffaedfe', 'cafebabe'];
 
-/** Whether opening the path would start a program in place of showing something. */
+/** Whether opening the path would run a program instead of showing a document. */
 export async function isProgram(path: string): Promise<boolean> {
   if (PROGRAM_NAME.test(path)) return true;
+  // A missing path is no program; opening it reports the error.
   const facts = await stat(path).catch(() => undefined);
   if (facts?.isDirectory()) return exists(join(path, 'Contents', 'Info.plist'));
   const executable = constants.S_IXUSR | constants.S_IXGRP | constants.S_IXOTH;
@@ -38,7 +39,7 @@ const exists = (path: string) =>
     () => false,
   );
 
-/** Nothing for a file that can't be read: such a one can still be run. */
+/** Returns undefined for an unreadable file, which may still be executable. */
 async function readHead(path: string): Promise<string | undefined> {
   try {
     await using file = await open(path);

@@ -1,11 +1,11 @@
-// Which paths of the person's machine an app may touch. Pure functions of path and separator.
+// Decides which local paths an app may access. Pure functions of path and separator.
 import type { RarezazFsScope } from '#platform/dsl/document/rarezaz.ts';
 
 export type Separator = '/' | '\\';
 
 const WIN_ABS = /^[A-Za-z]:[\\/]/;
 
-/** The one spelling of an absolute path, without `.`, `..` and doubled separators; null for any other path. */
+/** Normalizes an absolute path, removing `.`, `..` and repeated separators. Returns null for a relative path. */
 export function normalizeFsPath(raw: string, sep: Separator = '/'): string | null {
   let path = raw.trim();
   const onWindows = sep === '\\';
@@ -30,7 +30,7 @@ export function pickedCovers(granted: Iterable<string>, path: string, sep: Separ
   return Iterator.from(granted).some(root => isWithin(root, path, sep));
 }
 
-/** The folders that the scopes of the same names stand for. */
+/** The root folder of each named scope. */
 export type FsRoots = Readonly<Record<Exclude<RarezazFsScope, 'picked'>, string>>;
 
 export interface FsEnvironment {
@@ -42,7 +42,7 @@ export interface FsEnvironment {
 
 export type FsScopeCheck =
   | { readonly ok: true; readonly path: string; readonly scope: RarezazFsScope }
-  /** `path` is normalised, save for a relative one. */
+  /** `path` is normalised unless it is relative. */
   | { readonly ok: false; readonly path: string; readonly reason: 'relative' | 'out_of_scope' };
 
 const NARROWEST_FIRST = ['picked', 'documents', 'downloads', 'home'] as const;
@@ -57,7 +57,7 @@ export function checkFsScope(
   const rootOf = (scope: keyof FsRoots) => normalizeFsPath(roots[scope], sep) ?? roots[scope];
   const covers = (scope: RarezazFsScope) => {
     if (scope === 'picked') return isPicked(path);
-    // Desktops without a documents folder name the home folder in its place, which the app did not ask for.
+    // Desktops without a Documents or Downloads folder report the home folder, which the app didn't ask for.
     if (scope !== 'home' && isWithin(rootOf(scope), rootOf('home'), sep)) return false;
     return isWithin(rootOf(scope), path, sep);
   };

@@ -1,11 +1,10 @@
-// The machine of the person, as the desktop operations reach it. The operations have already tested who may do what; a
-// host applies no limits of its own.
+// The user's machine, as seen by the desktop operations. The operations check permissions; a host enforces none.
 import type { FsRoots } from './rarezaz-fs-scope.ts';
 
 export interface RarezazHost {
   roots(): FsRoots;
 
-  // What the person picked in a dialog or dropped on an app. A folder covers everything beneath it.
+  // Paths the user picked in a dialog or dropped on an app. A folder covers everything beneath it.
   isPicked(appId: string, path: string): boolean;
   grant(appId: string, paths: readonly string[]): void;
   revokeAll(appId: string): void;
@@ -14,11 +13,11 @@ export interface RarezazHost {
   listDir(path: string, options: ListDirOptions): Promise<DirListing>;
   writeFile(path: string, content: string, options: WriteFileOptions): Promise<{ readonly bytesWritten: number }>;
 
-  /** The chosen paths; none when the person cancelled. */
+  /** The chosen paths; empty if the user cancelled. */
   pick(appId: string, request: PickRequest): Promise<readonly string[]>;
   readClipboardText(): Promise<string>;
   writeClipboardText(text: string): Promise<void>;
-  /** Opens a file or folder with its own program. Answers the error's text, empty on success. */
+  /** Opens a file or folder in its default application. Returns the error message, or "" on success. */
   openPath(path: string): Promise<string>;
   /** Shows a file selected in its folder. */
   revealPath(path: string): Promise<void>;
@@ -35,7 +34,7 @@ export interface ReadFileOptions {
 
 export interface FileContent {
   readonly content: string;
-  /** Of the whole file, in bytes. */
+  /** The size of the whole file, in bytes. */
   readonly size: number;
   readonly truncated: boolean;
 }
@@ -48,9 +47,9 @@ export interface ListDirOptions {
 export interface DirEntry {
   readonly name: string;
   readonly path: string;
-  /** A link is "other", whatever it leads to. */
+  /** A symlink is "other", whatever its target. */
   readonly kind: 'file' | 'dir' | 'other';
-  /** Size and time are those of what a link leads to, and 0 when that can't be examined. */
+  /** Size and time are those of a symlink's target, and 0 if `stat` fails. */
   readonly size: number;
   readonly modifiedAt: number;
 }
@@ -85,5 +84,5 @@ export function installRarezazHost(host: RarezazHost | null): void {
   installed = host;
 }
 
-/** Null in a process that runs on nobody's desk, such as the service's. */
+/** Null in a process without a desktop, such as the service. */
 export const getRarezazHost = (): RarezazHost | null => installed;

@@ -19,9 +19,9 @@ import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import { DeviceFiles } from './device-files.ts';
 import { type DeviceNotification, installRarezazHost, type PickRequest, type RarezazHost } from './rarezaz-host.ts';
 
-/** A machine with real files, whose person answers dialogs as told. */
+/** A host with real files and scripted dialogs. */
 class TestMachine extends DeviceFiles implements RarezazHost {
-  readonly handedOver: string[] = [];
+  readonly shellCalls: string[] = [];
   answer: string[] = [];
   clipboard = '';
   #home: string;
@@ -34,7 +34,7 @@ class TestMachine extends DeviceFiles implements RarezazHost {
     return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
   }
   pick = async (_: string, { defaultName }: PickRequest) => {
-    if (defaultName) this.handedOver.push(`propose ${defaultName}`);
+    if (defaultName) this.shellCalls.push(`propose ${defaultName}`);
     return this.answer;
   };
   readClipboardText = async () => this.clipboard;
@@ -42,14 +42,14 @@ class TestMachine extends DeviceFiles implements RarezazHost {
     this.clipboard = text;
   };
   openPath = async (path: string) => {
-    this.handedOver.push(`open ${path}`);
+    this.shellCalls.push(`open ${path}`);
     return path.endsWith('.odd') ? 'nothing opens this' : '';
   };
   revealPath = async (path: string) => {
-    this.handedOver.push(`reveal ${path}`);
+    this.shellCalls.push(`reveal ${path}`);
   };
   openExternal = async (url: string) => {
-    this.handedOver.push(`visit ${url}`);
+    this.shellCalls.push(`visit ${url}`);
   };
   notify = async (notification: DeviceNotification) => ({ shown: notification.silent !== true });
 }
@@ -110,18 +110,18 @@ test('the gates refuse in order: no machine, no desktop app, no permission', asy
   );
 });
 
-test('of many reads at once, one holds its file in memory', async () => {
+test('concurrent reads load one file at a time', async () => {
   const read = machine.readFile.bind(machine);
   let held = 0;
-  let most = 0;
+  let peak = 0;
   machine.readFile = async (...file) => {
-    most = Math.max(most, ++held);
+    peak = Math.max(peak, ++held);
     const content = await read(...file);
     held--;
     return content;
   };
   await Promise.all([1, 2, 3].map(() => call('fs.read', { path: inDocuments('note.txt') })));
-  expect([held, most]).toEqual([0, 1]);
+  expect([held, peak]).toEqual([0, 1]);
 });
 
 test('files are read and written within the declared scopes', async () => {
@@ -156,7 +156,7 @@ test('files are read and written within the declared scopes', async () => {
   );
 });
 
-test('a link gives no way out of a scope, also one that leads to a missing file', async () => {
+test('a symlink cannot escape a scope, even a dangling one', async () => {
   symlinkSync(outside(), inDocuments('folder'));
   symlinkSync(outside('secret.txt'), inDocuments('file.txt'));
   symlinkSync(outside('new.txt'), inDocuments('new.txt'));
@@ -170,12 +170,12 @@ test('a link gives no way out of a scope, also one that leads to a missing file'
     const write = call('fs.write', { path: inDocuments(path), content: 'x', createDirs: true });
     await expect(write).rejects.toThrow();
   }
-  expect(machine.handedOver).toEqual([]);
+  expect(machine.shellCalls).toEqual([]);
   expect((await machine.listDir(outside(), { includeHidden: true, limit: 9 })).entries).toHaveLength(1);
   expect(await call('fs.read', { path: inDocuments('fine.txt') })).toMatchObject({ content: 'grüße' });
 });
 
-test('what the person picked is open to the app, through links too, until it is revoked', async () => {
+test('picked paths are accessible, also through symlinks, until revoked', async () => {
   const picked: RarezazPermissions = { fs: { read: ['picked'] } };
   symlinkSync(outside(), join(folder, 'shortcut'));
   const path = join(folder, 'shortcut/secret.txt');
@@ -183,7 +183,7 @@ test('what the person picked is open to the app, through links too, until it is 
   await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
 
   await call('pick', { kind: 'save', defaultName: '../..\\.ssh/authorized_keys' }, picked);
-  expect(machine.handedOver).toEqual(['propose authorized_keys']);
+  expect(machine.shellCalls).toEqual(['propose authorized_keys']);
 
   machine.answer = [join(folder, 'shortcut')];
   expect(await call('pick', { kind: 'folder' }, picked)).toEqual({ cancelled: false, paths: machine.answer });
@@ -236,12 +236,12 @@ test('a listing takes the first entries up to the limit and sorts them', async (
   });
 });
 
-test('addresses and documents are handed to the desktop, other schemes and programs are not', async () => {
+test('URLs and documents are opened, other schemes and programs are not', async () => {
   await call('shell.open', { url: 'https://example.org/a b', reveal: true });
   await call('shell.open', { path: inDocuments('note.txt') });
   writeFileSync(inDocuments('x.odd'), '');
   expect(await call('shell.open', { path: inDocuments('x.odd') })).toEqual({ ok: false, error: 'nothing opens this' });
-  expect(machine.handedOver.splice(0)).toEqual([
+  expect(machine.shellCalls.splice(0)).toEqual([
     'visit https://example.org/a%20b',
     `open ${inDocuments('note.txt')}`,
     `open ${inDocuments('x.odd')}`,
@@ -255,7 +255,7 @@ test('addresses and documents are handed to the desktop, other schemes and progr
   const program = inDocuments('tool');
   writeFileSync(program, '#!/bin/sh\n');
   expect(await call('shell.open', { path: program })).toEqual({ ok: true, error: null });
-  machine.handedOver.length = 0;
+  machine.shellCalls.length = 0;
   chmodSync(program, 0o755);
   execFileSync('cp', ['/bin/true', inDocuments('native')]);
   mkdirSync(inDocuments('Bundle/Contents'), { recursive: true });
@@ -268,7 +268,7 @@ test('addresses and documents are handed to the desktop, other schemes and progr
     const error = `'${path}' is a program, and apps may not start programs.`;
     expect(await call('shell.open', { path })).toEqual({ ok: false, error });
   }
-  expect(machine.handedOver).toEqual([]);
+  expect(machine.shellCalls).toEqual([]);
   await call('shell.open', { path: program, reveal: true });
-  expect(machine.handedOver).toEqual([`reveal ${program}`]);
+  expect(machine.shellCalls).toEqual([`reveal ${program}`]);
 });

@@ -1,5 +1,5 @@
-// What an app may do on the person's machine. Each operation first passes the gate of the app's declared permissions;
-// files and folders then pass that of its declared scopes.
+// The operations on the user's machine. Each checks the app's declared permissions first; paths are then checked
+// against its declared scopes.
 import { sep } from 'node:path';
 import { z } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
@@ -29,7 +29,7 @@ const DEFAULT_LIST_LIMIT = 500;
 const HARD_MAX_LIST_LIMIT = 5000;
 const MAX_WRITE_CHARS = 64 * 1024 * 1024;
 const MAX_CLIPBOARD_CHARS = 4 * 1024 * 1024;
-/** The kinds of address that may leave for another program. */
+/** The URL schemes that may be opened in another program. */
 export const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:'];
 
 interface Gate {
@@ -61,7 +61,7 @@ async function requireRarezaz(
   return { host, permissions };
 }
 
-/** The one spelling of a path that the app may read or write. */
+/** Returns the normalized path if the app may read or write it, and throws otherwise. */
 async function fsGate(
   { host, permissions }: Gate,
   { appId, agentCall }: OperationContext,
@@ -78,7 +78,7 @@ async function fsGate(
     const why = `path must be absolute (got '${rawPath}') — use a path the user picked or dropped.`;
     throw new ExpectedError(why, 'invalid_params');
   }
-  // A link inside a declared folder can lead anywhere, so where the path really leads has to pass as well.
+  // A symlink inside a declared folder can point anywhere, so the real path must pass too.
   const real = named.ok ? check(await resolveLinks(named.path), await realRoots(host.roots())) : named;
   const { path } = named;
   if (!real.ok) {
@@ -94,6 +94,7 @@ async function fsGate(
 }
 
 async function realRoots(roots: FsRoots): Promise<FsRoots> {
+  // A root that can't be resolved is compared as it is.
   const real = (path: string) => resolveLinks(path).catch(() => path);
   const [home, documents, downloads] = await Promise.all([
     real(roots.home),
@@ -199,7 +200,7 @@ export const rarezazPick = defineOperation({
   outputSchema: z.object({ cancelled: z.boolean(), paths: z.array(z.string()) }),
   async handler(request, context) {
     const { host } = await requireRarezaz('platform.rarezaz.pick', context);
-    // Only a name: the dialog must not open in a folder of the app's choice, such as that of the person's keys.
+    // Strip directories: the app must not choose where the dialog opens (~/.ssh, for example).
     const defaultName = request.defaultName?.replace(/^.*[\\/]/s, '');
     const paths = await host.pick(context.appId, { ...request, defaultName });
     if (paths.length > 0) host.grant(context.appId, paths);
@@ -207,7 +208,7 @@ export const rarezazPick = defineOperation({
   },
 });
 
-/** Clipboards often hold passwords, so logs only learn how long each text was. */
+/** Clipboards often hold passwords, so only the length of each string is logged. */
 const textLengths = (value: unknown) =>
   JSON.parse(JSON.stringify(value) ?? 'null', (_, member) =>
     typeof member === 'string' ? { length: member.length } : member,
@@ -267,7 +268,7 @@ export const rarezazShellOpen = defineOperation({
   },
 });
 
-/** A link is judged by its own name and by that of what it leads to, since systems go by either. */
+/** Checks both a symlink's name and its target's, since the OS may use either. */
 async function startsProgram(path: string): Promise<boolean> {
   return (await isProgram(path)) || (await isProgram(await resolveLinks(path)));
 }

@@ -2,8 +2,8 @@ import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
 /**
- * Where a path leads once every link is followed. What isn't there yet stands in its folder. A link to something missing
- * fails like a missing file: writing through it would make a file that nobody can place beforehand.
+ * Like `realpath`, but a missing file is resolved through its parent. A dangling symlink throws ENOENT: writing through
+ * it would create a file at a location that can't be checked beforehand.
  */
 export async function resolveLinks(path: string): Promise<string> {
   try {
