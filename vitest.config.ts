@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     globalSetup: './scripts/build-test-pages.js',
-    include: ['{src,app-renderer,rarezaz,test,scripts,demo-service}/**/*.test.{ts,tsx}'],
+    include: ['{src,app-renderer,rarezaz,test,scripts,demo-service}/**/*.test.{js,ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
     env: {

@@ -1,0 +1,139 @@
+// The dependency rules that `check-imports.js` enforces. Both tables are allow-lists.
+
+/** Lists sub-layers of `parent`, top first. "." is the folder itself; a name with an extension is a single file. */
+const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `${parent}/${name}`));
+
+/**
+ * Every source folder, by the environment in which it runs, top first. A file may import from its own folder, from those
+ * below it in its environment, and from `everywhere`.
+ */
+export const LAYERS = {
+  pages: [
+    ...under('rarezaz/renderer', '.', 'builder', 'launchpad', 'run', 'updater', 'host', 'routing', 'appearance'),
+    ...under('src/lib/platform/builder-ui', 'chat', 'proposals', 'previews', 'workspace', 'settings', '.'),
+    ...under('app-renderer', '.', 'session', 'tree'),
+    ...under(
+      'app-renderer/components',
+      'desktop',
+      'ai',
+      'behavior',
+      'container',
+      'status',
+      'data',
+      'data/table',
+      'data/chart',
+      'data/map',
+      'input',
+      'action',
+      'display',
+      'layout',
+    ),
+    ...under('app-renderer', 'chat', 'host', 'markdown', 'widgets', 'values', 'context'),
+    ...under('src/lib/platform/ui-kit', 'controls', 'icons', 'hooks', 'format', '.'),
+    'src/lib/platform/runtime/react',
+    'src/i18n/use-ui-locale.ts',
+  ],
+
+  host: [
+    'demo-service',
+    ...under(
+      'rarezaz/main',
+      'index.ts',
+      'startup',
+      'ipc',
+      'menus',
+      'context.ts',
+      'integration',
+      'updates',
+      'windows',
+      'streams',
+      'apps',
+      'runtime',
+      'cloud',
+      'telemetry',
+      '.',
+    ),
+    'rarezaz/runner',
+    ...under('rarezaz/shell', 'browser', 'os', '.'),
+    'rarezaz/bridge',
+    ...under('src/lib/infra/control-plane', 'local', '.', 'sandbox'),
+    'src/lib/modules/apps/scheduled-tasks',
+    'src/lib/platform/ulvo',
+    ...under(
+      'src/lib/platform/operations',
+      'invoke.ts',
+      'registry.ts',
+      'platform/db',
+      'platform/file',
+      'platform/http',
+      'platform/rarezaz',
+      'platform',
+      '.',
+      'op-module',
+    ),
+    'src/lib/modules/apps/sessions/naming',
+    'src/lib/modules/imagegen',
+    ...under('src/lib/infra/llm-proxy', '.', 'protocols', 'usage', 'tokens', 'providers'),
+    'src/lib/modules/**',
+    ...under('src/lib/infra', 'geocode', 'storage', 'db', '.'),
+    // The types of what a request context holds.
+    ...under('src/lib/infra', 'db/handle.ts', 'db/schema.ts', 'db/schema', 'storage/stored-object.ts'),
+  ],
+
+  everywhere: [
+    'rarezaz/shared',
+    'src/lib/platform/headless',
+    ...under('src/lib/platform/runtime', 'actions', 'turns', 'queries', 'scheduler', 'state', 'transport', '.'),
+    'src/lib/platform/agent',
+    'src/i18n',
+    ...under(
+      'src/lib/platform/dsl',
+      'compatibility',
+      'loading',
+      'access',
+      'design',
+      'document',
+      'components',
+      'primitives',
+      'expression',
+      '.',
+    ),
+    'src/lib/base',
+    'messages',
+  ],
+};
+
+/** Folders that only the named paths may import: everything else goes through the interface in `rarezaz/shell`. */
+export const PRIVATE_FOLDERS = {
+  'rarezaz/shell/browser': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
+  'rarezaz/shell/os': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
+};
+
+/** Who may import each package: an environment or a path. `node:` stands for all of Node's own modules. */
+export const PACKAGES = {
+  zod: ['pages', 'host', 'everywhere'],
+
+  react: ['pages'],
+  'react-dom': ['pages'],
+  'use-intl': ['pages'],
+  'lucide-react': ['pages'],
+  'tailwind-merge': ['src/lib/platform/ui-kit/merge-class-names.ts'],
+  'react-markdown': ['app-renderer'],
+  'remark-gfm': ['app-renderer'],
+  'qrcode.react': ['app-renderer/components'],
+  '@tanstack/react-table': ['app-renderer/components/data/table'],
+  recharts: ['app-renderer/components/data/chart'],
+  leaflet: ['app-renderer/components/data/map'],
+
+  'node:': ['host'],
+  'drizzle-orm': ['host'],
+  fflate: ['host'],
+  sharp: ['host'],
+  acorn: ['src/lib/platform/operations'],
+  '@e965/xlsx': ['src/lib/platform/operations/platform/file'],
+  papaparse: ['src/lib/platform/operations/platform/file'],
+  unpdf: ['src/lib/platform/operations/platform/file'],
+  '@napi-rs/keyring': ['rarezaz/shell'],
+  'dbus-native': ['rarezaz/shell'],
+  x11: ['rarezaz/shell'],
+};
