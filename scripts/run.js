@@ -1,8 +1,8 @@
-// `node scripts/run.js <what>`: sets the machine up, then starts the program, its tests or its measurements.
+// `node scripts/run.js <what>`: sets the machine up, then runs the host, the tests or the benchmarks.
 import { spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { join } from 'node:path';
-import { buildPages, node, root, setUp } from './setup.js';
+import { buildPages, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
 
 const [what, ...rest] = process.argv.slice(2);
 const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
@@ -21,12 +21,14 @@ if (!program) {
 }
 
 const env = setUp();
+if (what === 'test') setUpTestPrograms();
+else setUpInterfaceFont();
 
-/** Runs one program of the project in this terminal and takes over its exit code. */
+/** Runs one program of the project in this terminal and resolves to its exit code. */
 function runToEnd(args) {
   return new Promise(done => {
     const child = spawn(node, args, { cwd: root, env, stdio: 'inherit' });
-    // The terminal sends Ctrl+C to both; the child decides when it has closed in order.
+    // The terminal sends Ctrl+C to both; wait for the child's graceful shutdown.
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && child.kill(signal));
     child.on('close', (code, signal) => done(code ?? 128 + constants.signals[signal]));
   });

@@ -1,5 +1,5 @@
-// Brings a machine to the point where the project runs. Plain JavaScript for whatever Node the machine has (18 or later);
-// everything after it runs on the Node that the project brings as a package.
+// Installs and builds what the project needs. Plain JavaScript, because it runs on the machine's Node (18 or later);
+// everything else runs on the Node that the project installs as a package.
 import { spawnSync } from 'node:child_process';
 import {
   accessSync,
@@ -14,6 +14,7 @@ import {
 } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { CJK_FONT_PACKAGE, HOST_PACKAGES, installDebianPackages, TEST_PROGRAMS } from './debian-packages.js';
 
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const modules = join(root, 'node_modules');
@@ -36,7 +37,7 @@ const browserPlaces = {
     ]),
 };
 
-/** Ends the start with one sentence that tells the person what to do. */
+/** Exits with one sentence that tells the user what to do. */
 function giveUp(sentence) {
   console.error(sentence);
   process.exit(1);
@@ -54,7 +55,7 @@ function installPackages() {
   const options = `${process.env.NODE_OPTIONS ?? ''} --require "${join(root, 'scripts', 'as-project-node.cjs')}"`;
   if (!run('npm', ['ci', '--no-audit', '--no-fund'], { env: { ...process.env, NODE_OPTIONS: options } }))
     giveUp('The packages could not be installed: see the message of npm above.');
-  // An npm that doesn't run approved install scripts leaves the package without its program.
+  // An npm that doesn't run approved install scripts leaves the package without its binary.
   if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
     giveUp('The package "node" could not be set up: run "npm rebuild node" and start again.');
   copyFileSync(lock, installed);
@@ -69,37 +70,54 @@ function isProgram(path) {
   }
 }
 
+export function findOnPath(names) {
+  return (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap(folder => names.map(name => join(folder, windows ? `${name}.exe` : name)))
+    .find(isProgram);
+}
+
 /** The Chromium that draws the windows: the one named in KIVO_BROWSER, else the first on this machine. */
 export function findBrowser() {
   const chosen = process.env.KIVO_BROWSER;
   if (chosen) return isProgram(chosen) ? chosen : giveUp(`KIVO_BROWSER names no program: ${chosen}`);
-  const onPath = (process.env.PATH ?? '')
-    .split(delimiter)
-    .flatMap(folder => browserNames.map(name => join(folder, windows ? `${name}.exe` : name)));
-  return [...onPath, ...(browserPlaces[process.platform] ?? [])].find(isProgram);
+  return findOnPath(browserNames) ?? browserPlaces[process.platform]?.find(isProgram);
 }
 
-/** Installs the browser, and what shows dialogs and opens links beside it, where this takes no question to the person. */
 function installBrowser() {
-  const isRoot = process.getuid?.() === 0;
-  if (existsSync('/usr/bin/apt-get') && (isRoot || run('sudo', ['-n', 'true'], { stdio: 'ignore' }))) {
-    console.log('Installing Chromium…');
-    for (const args of [['update'], ['install', '-y', 'chromium', 'xdg-utils', 'zenity']]) {
-      const [program, ...rest] = [...(isRoot ? [] : ['sudo', '-n']), 'apt-get', '-qq', ...args];
-      run(program, rest, { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
-    }
-  }
+  installDebianPackages(HOST_PACKAGES);
   return findBrowser() ?? giveUp('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.');
 }
 
-/** Installs what is missing. Returns the environment in which the project's programs run. */
+/** Installs missing npm packages and the browser. Returns the environment in which the project's programs run. */
 export function setUp() {
   installPackages();
   const KIVO_BROWSER = findBrowser() ?? installBrowser();
   return { ...process.env, KIVO_BROWSER, PATH: join(modules, '.bin') + delimiter + process.env.PATH };
 }
 
-/** All that the pages can be made of, as the import rules allow it. */
+/** Without a font for the interface language, Chinese and Japanese texts are drawn as boxes. */
+export function setUpInterfaceFont(env = process.env, install = installDebianPackages) {
+  const locales = `${env.LANGUAGE ?? ''}:${env.LC_ALL || env.LC_MESSAGES || env.LANG || ''}`;
+  const language = /(?:^|:)(en|ja|zh)/.exec(locales)?.[1] ?? 'en';
+  if (language === 'en') return;
+  // By code point: fontconfig's `lang` is so strict that it rejects fonts that serve well.
+  const fonts = spawnSync('fc-list', [`:charset=${language === 'ja' ? '3042 65e5' : '4e2d 7b80'}`], {
+    env,
+    encoding: 'utf8',
+  });
+  // Without fontconfig (macOS, Windows) the system brings its own fonts.
+  if (fonts.status !== 0 || fonts.stdout.trim() !== '') return;
+  if (!install([CJK_FONT_PACKAGE]))
+    console.warn(`No font for your language is installed. On Debian, the package ${CJK_FONT_PACKAGE} brings one.`);
+}
+
+export function setUpTestPrograms() {
+  const missing = Object.entries(TEST_PROGRAMS).filter(([program]) => !findOnPath([program]));
+  if (missing.length > 0) installDebianPackages([...new Set(missing.map(([, debianPackage]) => debianPackage))]);
+}
+
+/** Everything that can end up in the page bundle. */
 const pageSources = [
   'app-renderer',
   'messages',
@@ -109,6 +127,7 @@ const pageSources = [
   'rarezaz/renderer',
   'rarezaz/shared',
   'package-lock.json',
+  'scripts/setup.js',
   'vite.config.ts',
 ];
 
@@ -121,22 +140,24 @@ function newestChange(path) {
 
 const pages = join(root, 'dist', 'pages');
 
-function pagesAreNew() {
+function pagesAreUpToDate() {
   const built = join(pages, 'index.html');
   const sources = pageSources.map(name => join(root, name)).filter(existsSync);
   return existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange));
 }
 
-/** Bundles the pages of the host's windows, unless that was done since they last changed. */
+/** Bundles the pages of the host's windows, unless the bundle is newer than its sources. */
 export function buildPages(env) {
-  if (pagesAreNew()) return;
+  if (pagesAreUpToDate()) return;
   console.log('Building the pages…');
-  // A start and a run of the tests may do so at the same moment, while a third one shows the pages.
+  // Build aside and rename: a start and a test run may build concurrently while a host serves the pages.
   const made = `${pages}-${process.pid}`;
   const options = ['--logLevel', 'warn', '--outDir', made, '--emptyOutDir', '--bypass-lock'];
-  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', ...options], { env }))
+  // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.
+  const production = { ...env, NODE_ENV: 'production' };
+  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', ...options], { env: production }))
     giveUp('The pages could not be built: see the message above.');
-  if (!pagesAreNew()) {
+  if (!pagesAreUpToDate()) {
     rmSync(pages, { recursive: true, force: true });
     renameSync(made, pages);
   }

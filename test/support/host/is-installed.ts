@@ -1,11 +1,9 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 
-/** Whether this machine has all of these programs, without which a test can't run. */
-export const isInstalled = (...programs: readonly string[]): boolean =>
-  programs.every(program => {
-    try {
-      return Boolean(execFileSync('which', [program]));
-    } catch {
-      return false;
-    }
-  });
+/** For `test.skipIf`. In CI a missing program throws, so that no test is skipped there unnoticed. */
+export function isInstalled(...programs: readonly string[]): boolean {
+  const missing = programs.filter(program => spawnSync('which', [program]).status !== 0);
+  if (missing.length > 0 && process.env.CI === 'true')
+    throw new Error(`CI needs these programs: ${missing.join(', ')}`);
+  return missing.length === 0;
+}

@@ -1,0 +1,44 @@
+// The system programs and fonts that the host and its tests need, and their installation on Debian.
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+
+/** Covers Chinese and Japanese. */
+export const CJK_FONT_PACKAGE = 'fonts-droid-fallback';
+
+export const HOST_PACKAGES = [
+  'chromium',
+  'xdg-utils',
+  'yad',
+  'fonts-liberation',
+  CJK_FONT_PACKAGE,
+  'fonts-noto-color-emoji',
+];
+
+/** The package of each program that tests start. Without one, its tests are skipped; under `CI=true` they fail. */
+export const TEST_PROGRAMS = {
+  'dbus-run-session': 'dbus',
+  'desktop-file-validate': 'desktop-file-utils',
+  dunst: 'dunst',
+  'gnome-keyring-daemon': 'gnome-keyring',
+  openbox: 'openbox',
+  'xdg-open': 'xdg-utils',
+  xdotool: 'xdotool',
+  'xfce4-panel': 'xfce4-panel',
+  Xvfb: 'xvfb',
+  yad: 'yad',
+};
+
+/** Returns false where installing would need a password or another package manager, or fails. */
+export function installDebianPackages(packages) {
+  const sudo = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  const runAsRoot = (command, stdio) => {
+    const [program, ...args] = [...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', ...command];
+    return spawnSync(program, args, { stdio }).status === 0;
+  };
+  if (!existsSync('/usr/bin/apt-get') || !runAsRoot(['true'], 'ignore')) return false;
+
+  console.log(`Installing these system packages: ${packages.join(' ')}`);
+  const errorsOnly = ['ignore', 'ignore', 'inherit'];
+  runAsRoot(['apt-get', '-qq', 'update'], errorsOnly);
+  return runAsRoot(['apt-get', '-qq', 'install', '-y', '--no-install-recommends', ...packages], errorsOnly);
+}
