@@ -3,14 +3,14 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 
-/** The development server answers JSON as a script, which an import that demands JSON refuses. */
+/** Vite's dev server serves JSON as JavaScript, which an import with `type: 'json'` rejects. */
 const plainJsonImports: Plugin = {
   name: 'plain-json-imports',
   apply: 'serve',
   transform: code => code.replace(/(\bimport\([^()]+), \{ with: \{ type: ['"]json['"] \} \}/g, '$1'),
 };
 
-/** The one bundle of all host pages. The host serves it at an origin of its own. */
+/** The single bundle of all host pages. */
 export default defineConfig({
   root: fileURLToPath(new URL('rarezaz/renderer', import.meta.url)),
   plugins: [react(), tailwindcss(), plainJsonImports],

@@ -1,22 +1,35 @@
-import { defineConfig } from 'vitest/config';
+import { defaultExclude, defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
+
+const BROWSER_TESTS = ['**/*.browser.test.{ts,tsx}'];
+const E2E_TESTS = ['**/*.e2e.test.ts', 'test/{e2e,durability}/**/*.test.ts'];
+
+/** Timeouts leave room for a loaded machine; a passing test never waits for them. */
+function project(timeout: number, test: TestProjectInlineConfiguration['test']): TestProjectInlineConfiguration {
+  const waitTimeout = timeout / 3;
+  const timeouts = { testTimeout: timeout, hookTimeout: timeout, expect: { poll: { timeout: waitTimeout } } };
+  return { extends: true, test: { ...timeouts, provide: { waitTimeout }, ...test } };
+}
 
 export default defineConfig({
   test: {
-    globalSetup: './scripts/build-test-pages.js',
-    include: ['{src,app-renderer,rarezaz,test,scripts,demo-service}/**/*.test.{js,ts,tsx}'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
     env: {
-      // Hosts under test stay out of the person's own session, where their keyring and their windows are.
+      // Keep hosts under test out of the developer's desktop session and keyring.
       ...{ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '', DISPLAY: '', WAYLAND_DISPLAY: '' },
-      // And they speak English, whatever the person speaks.
+      // Tests expect English.
       ...{ LC_ALL: 'C.UTF-8', LANGUAGE: '' },
     },
     setupFiles: ['./test/support/setup.ts'],
-    // For machines that have much else to do: who waits for nothing waits no longer for it.
-    expect: { poll: { timeout: 60_000 } },
-    testTimeout: 300_000,
-    hookTimeout: 300_000,
     reporters: ['default', './scripts/tally-reporter.ts'],
+    projects: [
+      project(60_000, {
+        name: 'unit',
+        include: ['**/*.test.{js,ts,tsx}'],
+        exclude: [...defaultExclude, ...BROWSER_TESTS, ...E2E_TESTS],
+      }),
+      project(120_000, { name: 'browser', include: BROWSER_TESTS, globalSetup: './test/support/pages/bundle.ts' }),
+      project(240_000, { name: 'e2e', include: E2E_TESTS, globalSetup: './scripts/build-test-pages.js' }),
+    ],
   },
 });

@@ -1,3 +1,3 @@
-// Loaded into npm. It leaves out packages that its own Node is too old for, but they will run on the project's.
+// Preloaded into npm, which skips optional packages whose `engines` its own Node fails. They run on the project's Node.
 const { dependencies } = require('../package.json');
 Object.defineProperty(process, 'version', { value: `v${dependencies.node}` });

@@ -1,4 +1,4 @@
 import { buildPages } from './setup.js';
 
-/** Before every run of tests, also one of a single file: some show the built pages, and old ones would mislead. */
+/** A Vitest `globalSetup`: end-to-end tests show the built pages, which must not be stale. */
 export default () => buildPages(process.env);

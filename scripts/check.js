@@ -1,4 +1,4 @@
-// Types, lint and form, and the import rules, side by side. `--fix` mends form and what lint can mend.
+// Runs the static checks in parallel. `--fix` applies formatting and safe lint fixes.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { node, root, setUp } from './setup.js';

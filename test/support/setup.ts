@@ -1,5 +1,11 @@
-import { vi } from 'vitest';
+import { inject, vi } from 'vitest';
 
-// On a busy machine a second, the usual limit, is soon over. One that waits for nothing waits no longer for it.
+declare module 'vitest' {
+  interface ProvidedContext {
+    waitTimeout: number;
+  }
+}
+
+// Vitest has no setting for the timeout of `vi.waitFor`, and its one second is too short for a loaded machine.
 const { waitFor } = vi;
-vi.waitFor = (check, options = 60_000) => waitFor(check, options);
+vi.waitFor = (check, options = inject('waitTimeout')) => waitFor(check, options);

@@ -1,6 +1,5 @@
-import tailwindcss from '@tailwindcss/vite';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { build, type Rollup } from 'vite';
+import { loadBundle } from './bundle.ts';
 
 /** Nothing listens there: a test answers the requests that it expects. */
 const ORIGIN = 'https://app.test/';
@@ -17,7 +16,7 @@ export interface TestPage {
  * Stylesheets that the module imports are in force.
  */
 export async function openTestPage(module: string): Promise<TestPage> {
-  const [script, browser] = await Promise.all([bundle(module), startBrowser()]);
+  const [script, browser] = await Promise.all([loadBundle(module), startBrowser()]);
   const page = await browser.newPage();
   page.setDefaultTimeout(60_000);
   await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: EMPTY_PAGE }));
@@ -37,38 +36,4 @@ function startBrowser(): Promise<Browser> {
   const executablePath = process.env.KIVO_BROWSER ?? '/usr/bin/chromium';
   // The browser refuses to run its sandbox as root.
   return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
-}
-
-async function bundle(module: string): Promise<string> {
-  const entry = 'virtual:tested';
-  const result = await build({
-    configFile: false,
-    logLevel: 'warn',
-    // A script in one piece has no address of its own.
-    define: { 'process.env.NODE_ENV': '"production"', 'import.meta': '{}' },
-    // Under the test runner Vite takes every build for one in development.
-    oxc: { jsx: { development: false } },
-    build: {
-      write: false,
-      minify: false,
-      rollupOptions: { input: entry, output: { format: 'iife', name: 'tested' }, preserveEntrySignatures: 'strict' },
-    },
-    plugins: [
-      tailwindcss(),
-      {
-        name: entry,
-        resolveId: id => (id === entry ? id : undefined),
-        load: id =>
-          id === entry
-            ? `export * from ${JSON.stringify(module)};
-               export { createElement } from 'react';
-               import { flushSync } from 'react-dom';
-               import { createRoot } from 'react-dom/client';
-               const root = createRoot(document.getElementById('root'));
-               export const draw = node => flushSync(() => root.render(node));`
-            : undefined,
-      },
-    ],
-  });
-  return (result as Rollup.RollupOutput).output[0].code;
 }
