@@ -7,7 +7,7 @@ const todos = { schema: { title: 'string' } };
 const spec = (more: Partial<AppSpec> = {}): AppSpec =>
   ({ version: '0.1', meta: { name: 'Test' }, pages: { home: { type: 'Page', children: [] } }, ...more }) as AppSpec;
 
-/** Operations over one small table, as the host's own would answer. */
+/** In-memory operations over one small table. */
 function operations() {
   const rows: unknown[] = [{ title: 'old' }];
   const seen: unknown[] = [];
@@ -26,7 +26,7 @@ const set = (target: string, value: string): Action => ({ type: 'state.set', tar
 const call = (operation: string, more: object = {}): Action => ({ type: 'operation.call', operation, ...more });
 const ctx = { tenantId: 'owner', appId: 'app' };
 
-test('a chain sees the collections of its start and the queries of the moment', async () => {
+test('a chain reads a snapshot of collections, but live queries', async () => {
   const { invokeOperation, seen } = operations();
   const document = spec({
     data: { collections: { todos }, queries: { count: { operation: 'count', params: { of: '{{ state.name }}' } } } },
@@ -40,7 +40,7 @@ test('a chain sees the collections of its start and the queries of the moment', 
     actions: [
       set('before', '{{ query.count }} {{ queryState.count.loading }}'),
       call('add', { params: { title: '{{ this.name }}' } }),
-      // Gives the refresh that follows a write the time to end.
+      // Lets the refetch after a write finish.
       call('count', { params: { of: 'x' }, writeTo: 'state.direct' }),
       set('after', '{{ query.count }}, {{ collection.todos.length }} row, {{ runtime.locale }}'),
       { type: 'navigate', to: 'home' },
@@ -64,7 +64,7 @@ test('a chain sees the collections of its start and the queries of the moment', 
   expect(seen[0]).toEqual({ ...ctx, specOverride: document });
 });
 
-test('every failure is reported in its phase, and the run goes on as far as it can', async () => {
+test('each failure is reported with its phase, and the run continues where it can', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const result = await executeAppBehavior({
     spec: spec({
@@ -89,7 +89,7 @@ test('every failure is reported in its phase, and the run goes on as far as it c
   expect(result.opTrace).toContainEqual(expect.objectContaining({ params: { collection: 'odd' }, result: 'no list' }));
 });
 
-test('a deletion that is refused for its lost filter counts as a failure', async () => {
+test('a delete rejected for an undefined filter value is a failure', async () => {
   const { invokeOperation, seen } = operations();
   const params = { collection: 'todos', where: { _id: '{{ state.done }}' } };
   const actions = [call('platform.db.delete', { params, onError: 'silent' })];
@@ -101,7 +101,7 @@ test('a deletion that is refused for its lost filter counts as a failure', async
   expect([opTrace, seen]).toMatchObject([[{ operation: 'platform.db.delete', ok: false }], []]);
 });
 
-test('without actions an app does what it does when it is first opened', async () => {
+test('without actions, onCreate and onMount of the first page run', async () => {
   const onMount: ActionList = [set('b', '{{ state.a }}')];
   const app = (onCreate: ActionList) =>
     spec({ session: { scope: 'app', onCreate }, pages: { home: { type: 'Page', children: [], onMount } } });

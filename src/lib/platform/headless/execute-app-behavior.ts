@@ -13,9 +13,9 @@ import type { SessionState } from '../runtime/transport/transport.ts';
 type Params = Record<string, unknown>;
 
 export interface AppBehaviorOptions<Context extends BehaviorContext> {
-  /** May differ from the stored document: the app's own operations are taken from this one. */
+  /** May differ from the stored document. The app's own operations are read from this one. */
   spec: AppSpec;
-  /** Goes to every operation of the run, with the document as `specOverride`. */
+  /** Passed to every operation, with `spec` added as `specOverride`. */
   ctx: Context;
   invokeOperation: (
     operation: string,
@@ -24,10 +24,10 @@ export interface AppBehaviorOptions<Context extends BehaviorContext> {
   ) => Promise<unknown>;
   /** Without it every "agent.invoke" fails. */
   invokeAgent?: HeadlessBackend['invokeAgent'];
-  /** Absent means what the app does when it is opened. */
+  /** Defaults to the actions that run when the app is first opened. */
   actions?: ActionList | undefined;
   initialState?: SessionState | undefined;
-  /** `this` of the chain's expressions, or what makes it from their context. */
+  /** The `this` of the chain's expressions, or a function that computes it from their context. */
   thisValue?: unknown;
 }
 
@@ -44,7 +44,7 @@ export interface AppBehaviorResult {
   errors: BehaviorError[];
   opTrace: OperationTrace[];
   toasts: Pick<Toast, 'message' | 'variant'>[];
-  /** Where "navigate" actions wanted to go. */
+  /** The targets of "navigate" actions. */
   navIntents: string[];
 }
 
@@ -59,7 +59,7 @@ export type OperationTrace = { operation: string; params: Params; ms: number } &
   | { ok: false; error: string }
 );
 
-/** Runs one action chain of an app without a window. Failures are reported, not raised. */
+/** Runs one action chain of an app without a window. Failures are returned in `errors`, not thrown. */
 export async function executeAppBehavior<Context extends BehaviorContext>(
   options: AppBehaviorOptions<Context>,
 ): Promise<AppBehaviorResult> {
@@ -80,7 +80,7 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
   const querySpecs = spec.data?.queries ?? {};
   const qm = createQueryManager(store, { appId, sessionId, querySpecs, fetcher, opFetcher: invoke });
 
-  /** Reads every collection into the store. Answers those that could be read. */
+  /** Loads every collection into the store. Returns those that loaded. */
   async function readCollections(phase: BehaviorError['phase'], what: string, mark: Params) {
     const read: AppBehaviorResult['finalCollections'] = {};
     const readOne = async (collection: string) => {
@@ -108,7 +108,7 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
     if (error !== null) errors.push({ phase: 'prewarm', opName, message: `query '${name}': ${error}` });
   }
 
-  // A chain sees the collections as they stood before it, but each query as it stands at the time of the read.
+  // Collections are a snapshot from before the chain; queries are read live.
   const liveQueries = (view: 'query' | 'queryState') =>
     new AccessorRecord(Object.keys(querySpecs), name => {
       const { opQueries } = store.getState();
@@ -159,7 +159,7 @@ export async function executeAppBehavior<Context extends BehaviorContext>(
 const rowsOf = (result: unknown): readonly unknown[] => (Array.isArray(result) ? result : []);
 const countRows = (result: unknown): unknown => (Array.isArray(result) ? `${result.length} rows` : result);
 
-/** Notes each call, how it ended and how long it took. `shown` is what stands for its result. */
+/** Records each call with its outcome and duration. `shown` maps a result to what the trace stores. */
 function createTrace() {
   const opTrace: OperationTrace[] = [];
   async function traced<T>(
@@ -182,7 +182,7 @@ function createTrace() {
   return { opTrace, traced };
 }
 
-/** What an app does when it is opened for the first time: the session's first actions, then those of the first page. */
+/** The actions that run when an app is first opened: `session.onCreate`, then the first page's `onMount`. */
 export function entryOnMount(spec: AppSpec): ActionList {
   const [firstPage] = Object.values(spec.pages);
   return [...(spec.session?.onCreate ?? []), ...((firstPage?.onMount as ActionList | undefined) ?? [])];

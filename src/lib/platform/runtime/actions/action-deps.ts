@@ -13,7 +13,7 @@ import type {
 import type { AgentInvocationResult } from '../turns/agent-turn.ts';
 import type { Navigate } from './navigator.ts';
 
-/** What an action chain runs with. */
+/** The dependencies of an action chain. */
 export interface ActionDeps {
   store: RuntimeStore;
   qm: QueryManager;
@@ -21,31 +21,31 @@ export interface ActionDeps {
   evalCtx: EvalContext;
   appId: string;
   sessionId?: string | undefined;
-  /** Absent means "user". */
+  /** Defaults to "user". */
   origin?: 'user' | 'mount' | undefined;
   navigate?: Navigate | undefined;
-  /** Of the namespace "runtime". Without one, built-in English texts are shown. */
+  /** For the "runtime" namespace. Without it, built-in English texts are used. */
   t?: Translator | undefined;
-  /** Absent means the browser's. */
+  /** Defaults to `browserRuntimeTransport`. */
   transport?: RuntimeTransport | undefined;
-  /** Takes the transport's place in runs without a window. */
+  /** Replaces the transport in headless runs. */
   backend?: HeadlessBackend | undefined;
   /**
-   * Aborted when the page that runs the chain is taken down. From then on the saved rest of a chain that waits on an
-   * agent belongs to the page that opens the session next. The turn itself goes on: the signal never reaches the
-   * transport, whose stream also carries the agent's calls to this device.
+   * Aborted when the page unmounts. The saved continuation of a chain that awaits an agent then belongs to the next
+   * page that opens the session. The turn keeps running: the signal is never passed to the transport, whose stream also
+   * carries the agent's calls to this device.
    */
   signal?: AbortSignal | undefined;
 }
 
-/** What every chain of a page runs with, but for the context and the origin of each. */
+/** The dependencies shared by all chains of a page. */
 export interface PageActionDeps extends Omit<ActionDeps, 'evalCtx' | 'origin' | 'backend'> {
   t: Translator;
   transport: RuntimeTransport;
   signal: AbortSignal;
 }
 
-/** What one step of a chain runs with. */
+/** The dependencies of one step of a chain. */
 export interface StepDeps extends ActionDeps {
   local: ChainScope;
   /** The steps after this one. */

@@ -16,7 +16,7 @@ import {
   setPendingInvoke,
 } from './pending-invoke.ts';
 
-/** The "agent.invoke" step: one turn of an agent, whose output lands in the targets that the action binds. */
+/** The "agent.invoke" step: runs one agent turn and writes its output to the action's bound targets. */
 export async function runAgentInvoke(action: AgentInvoke, deps: StepDeps): Promise<boolean> {
   const { store, appId, sessionId, t } = deps;
   const { pushToast, tryBeginAction, endAction } = store.getState();
@@ -65,7 +65,7 @@ function replyLocale({ locale }: AgentInvoke, { evalCtx }: StepDeps): string | u
     | undefined;
 }
 
-/** A turn that the page can be closed over. Answers nothing when the rest of the chain has passed to another page. */
+/** Runs a turn that may outlive the page. Returns undefined if another page has taken over the continuation. */
 async function runWindowTurn(
   action: AgentInvoke,
   request: AgentInvokeRequest,
@@ -80,7 +80,7 @@ async function runWindowTurn(
     const result = await runAgentInvocation({ ...request, invokeId: record?.id, store, transport });
     notifyTurnEnd(result, deps);
     if (record && signal?.aborted) return undefined;
-    // After a lost stream the agent works on: the record waits for the page to be opened again.
+    // After a lost stream the agent keeps working, so keep the record for the next page load.
     settled = result.errorCode !== 'agent_stream_lost';
     if (record && settled) clearPendingInvoke(store, record.id);
     return result;
@@ -89,7 +89,7 @@ async function runWindowTurn(
   }
 }
 
-/** Saves what is left to do after the turn. Once the page is gone nobody would save the record, so the chain keeps it. */
+/** Saves the steps after the turn. Skipped once the page has unmounted, since the record would not be persisted. */
 function saveContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRecord | null {
   const { store, chainTail, local, evalCtx, signal } = deps;
   const bindsState = Object.values(action.binding ?? {}).some(target => target.startsWith(STATE_PREFIX));

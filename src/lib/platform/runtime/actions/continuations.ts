@@ -1,11 +1,10 @@
-// Two sides may want to run the rest of a chain that waits on an agent: the chain itself, when its turn ends, and a page
-// that opens the session again and finds the chain's record. Here each side learns what the other has done in this
-// window, so that exactly one of them runs it.
+// A chain that awaits an agent can be continued by the chain itself, when the turn ends, or by a page that reopens the
+// session and finds its record. This lock ensures that only one of them does.
 
-/** Record id to whether the rest of its chain is settled; pending while the chain still follows its turn. */
+/** By record id: whether the continuation was handled. Pending while the chain still follows its turn. */
 const chains = new Map<string, Promise<boolean>>();
 
-/** Says that a side takes care of a record. It must call the answer when it is done: with `false` it leaves the record. */
+/** Takes the lock on a record. Call the returned function to release it; `false` leaves the record to others. */
 export function holdContinuation(recordId: string): (settled: boolean) => void {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   chains.set(recordId, promise);
@@ -15,7 +14,7 @@ export function holdContinuation(recordId: string): (settled: boolean) => void {
   };
 }
 
-/** Waits while a chain of this window follows the record's turn. True when nothing is left to do. */
+/** Waits for the record's lock. Resolves with true if the continuation was already handled. */
 export async function continuationSettled(recordId: string): Promise<boolean> {
   return (await chains.get(recordId)) ?? false;
 }

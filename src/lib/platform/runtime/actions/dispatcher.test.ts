@@ -50,7 +50,7 @@ test('each step sees what the steps before it wrote', async () => {
   expect(toasts()).toEqual(['info: Bob has 5', 'info: ']);
 });
 
-test('the scope of a chain that goes into the state stays there as it was', async () => {
+test('a scope stored in the state is not mutated by later steps', async () => {
   const { store, run } = session(refused('never'));
   await run(
     { type: 'assign', target: 'x', value: 1 },
@@ -63,13 +63,13 @@ test('the scope of a chain that goes into the state stays there as it was', asyn
   expect(JSON.stringify(store.getState().state.kept)).toBe('{"x":1}');
 });
 
-test('an operation call shows while it runs and refreshes the data after it', async () => {
+test('an operation call is an activity while it runs, and refetches data afterwards', async () => {
   let finish: (reply: { result: unknown }) => void = () => {};
   const { store, run, invalidated } = session(() => new Promise(resolve => (finish = resolve)));
   const call = run({ type: 'operation.call', operation: 'add', writeTo: 'state.added' });
   expect(store.getState().activities).toMatchObject([{ kind: 'operation', name: 'add', writeTo: 'state.added' }]);
   expect(store.getState().sandboxWarmedAt).toBeNull();
-  // Data is fetched only once the result stands where the next step reads it.
+  // The refetch starts only after the result has been written.
   invalidated.mockImplementation(() => expect(store.getState().state.added).toBe(1));
   finish({ result: 1 });
   await call;
@@ -144,7 +144,7 @@ test.each([
   expect(store.getState().state.r).toEqual(expected && { ok: true, ...expected });
 });
 
-test('generated text grows in the state and ends trimmed', async () => {
+test('generated text streams into the state and ends trimmed', async () => {
   const written: unknown[] = [];
   const frames = [' Hel', 'lo '].map(text => ({ t: 'delta' as const, text }));
   const { store, run } = session(refused('not streamed'), { streamAi: () => streamOf(...frames) });
@@ -154,7 +154,7 @@ test('generated text grows in the state and ends trimmed', async () => {
   expect(store.getState().state.result).toEqual({ text: 'Hello' });
 });
 
-test('other operations give their text at once', async () => {
+test('other operations write streamTo once', async () => {
   const { store, run } = session(async () => ({ result: { text: 'T' } }));
   await run(call({ streamTo: 'state.text' }));
   expect(store.getState().state.text).toBe('T');
@@ -163,7 +163,7 @@ test('other operations give their text at once', async () => {
 test.each([
   [undefined, 'info: This action needs a newer version of the app runtime (ui.confetti).'],
   [(key: string) => `[${key}]`, 'info: [unsupportedAction]'],
-])('a step of a newer host ends the chain', async (t, text) => {
+])('an unsupported action ends the chain', async (t, text) => {
   const { deps, toasts } = session(refused('never'));
   await dispatch([{ type: '__unsupported', originalType: 'ui.confetti' }, toast('never')], { ...deps, t });
   await dispatch([{ type: 'constructor' } as unknown as Action, toast('never')], deps);
@@ -171,7 +171,7 @@ test.each([
   expect(toasts()).toEqual([text]);
 });
 
-test('a failure inside a step reaches the caller', async () => {
+test('an error thrown by a step rejects the dispatch', async () => {
   const { deps, toasts } = session(refused('never'));
   const navigate = () => {
     throw new Error('no window');
@@ -182,7 +182,7 @@ test('a failure inside a step reaches the caller', async () => {
   expect(toasts()).toEqual([]);
 });
 
-test('a renamed session is announced to the page around the app', async () => {
+test('a session rename dispatches a window event', async () => {
   const page = new EventTarget();
   vi.stubGlobal('window', page);
   const renamed: unknown[] = [];

@@ -10,27 +10,27 @@ import { runAgentInvoke } from './agent-invoke.ts';
 import { runOperationCall } from './operation-call.ts';
 
 /**
- * Runs the actions of a chain one after another until one of them ends it. Every step reads the session state afresh, so
- * it sees what the steps before it wrote.
+ * Runs a chain's actions in order until one of them stops it. Each step re-reads the session state, so it sees what
+ * earlier steps wrote.
  */
 export async function dispatch(actions: ActionList | null | undefined, deps: ActionDeps): Promise<void> {
   if (!actions?.length) return;
   const local: ChainScope = isPlainRecord(deps.evalCtx.$) ? { ...deps.evalCtx.$ } : {};
   for (const [index, action] of actions.entries()) {
     const evalCtx = refreshedEvalCtx(deps, local);
-    const goesOn = await runOne(action, { ...deps, evalCtx, local, chainTail: actions.slice(index + 1) });
-    if (!goesOn) return;
+    const proceed = await runOne(action, { ...deps, evalCtx, local, chainTail: actions.slice(index + 1) });
+    if (!proceed) return;
   }
 }
 
 export function refreshedEvalCtx({ evalCtx, store }: ActionDeps, local: ChainScope): EvalContext {
-  // A copy, since `{{ $ }}` may go into the state, which later steps must not change behind the store's back.
+  // Copy the scope: `{{ $ }}` may be stored in the state, and later steps must not mutate it there.
   return { ...evalCtx, state: store.getState().state, $: { ...local }, __phase: 'dispatch' };
 }
 
-/** Runs one action. True lets the chain go on. */
+/** Runs one action. Returns whether the chain continues. */
 export async function runOne(action: Action, deps: StepDeps): Promise<boolean> {
-  // A chain saved by a newer version may hold kinds that this one doesn't know.
+  // A chain saved by a newer version may contain unknown action types.
   const run = ownField(STEPS, action.type) as Step<Action> | undefined;
   return run ? run(action, deps) : false;
 }

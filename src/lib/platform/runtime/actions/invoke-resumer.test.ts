@@ -21,7 +21,7 @@ afterEach(() => void vi.useRealTimers());
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 const minutes = 60_000;
 
-/** The service: it works on turns whether or not a page follows them, and remembers how they ended. */
+/** A fake service that runs turns with or without a subscriber and stores their outcomes. */
 function service() {
   const turns: { request: AgentInvokeRequest; signal: AbortSignal | undefined; stream: FedStream<AgentStreamItem> }[] =
     [];
@@ -57,7 +57,7 @@ function service() {
     polls,
     record,
     holdPolls: (until: Promise<unknown>) => (answerPolls = until),
-    /** The turn ends with this output, for whoever follows it and for later. */
+    /** Ends the turn with this output and stores the outcome. */
     async finish(summary: string) {
       record({ summary });
       const updates = Object.fromEntries(
@@ -70,7 +70,7 @@ function service() {
   };
 }
 
-/** Opens the session's page over what the last one saved. */
+/** Opens a page on the state that the previous one saved. */
 function openPage(transport: PageActionDeps['transport'], saved: SessionState = {}, onMount: ActionList = []) {
   const store = createRuntimeStore({ state: saved });
   const life = new AbortController();
@@ -93,7 +93,7 @@ function openPage(transport: PageActionDeps['transport'], saved: SessionState = 
     run,
     state: () => store.getState().state,
     toasts: () => store.getState().toasts.map(({ message, variant }) => `${variant}: ${message}`),
-    /** Takes the page down. Answers what was saved of the session. */
+    /** Unmounts the page and returns the saved session. */
     leave(): SessionState {
       life.abort();
       return JSON.parse(JSON.stringify(store.getState().state));
@@ -116,7 +116,7 @@ const tell: ActionList = [
 const told = [{ text: 'Short for Ann' }];
 const ann = { name: 'Ann' };
 
-test('a chain waits for its agent and goes on in its own page', async () => {
+test('a chain awaits its agent and continues in the same page', async () => {
   const { transport, turns, calls, finish } = service();
   const page = openPage(transport);
   void page.run([ask(), ...tell], ann);
@@ -129,13 +129,13 @@ test('a chain waits for its agent and goes on in its own page', async () => {
   expect(readPendingInvokes(page.leave())).toEqual([]);
 });
 
-test('left and opened again while the agent works: only the new page runs the rest', async () => {
+test('reopened while the agent runs: only the new page continues the chain', async () => {
   const { transport, turns, calls, polls, finish } = service();
   const first = openPage(transport);
   const chain = first.run([ask(), ...tell], ann);
   await pass(1000);
   const second = openPage(transport, first.leave());
-  // The old page goes on answering the agent's calls, and the new one waits for it, for as long as it takes.
+  // The old page keeps answering the agent's calls, and the new one waits for it without a timeout.
   await pass(6 * minutes);
   expect([turns[0]?.signal, polls]).toEqual([undefined, []]);
   const left = first.state();
@@ -147,7 +147,7 @@ test('left and opened again while the agent works: only the new page runs the re
   expect(readPendingInvokes(second.leave())).toEqual([]);
 });
 
-test('the agent ends while nobody looks: the next page runs the rest', async () => {
+test('the agent finishes while the page is closed: the next page continues the chain', async () => {
   const { transport, calls, finish } = service();
   const first = openPage(transport);
   void first.run([ask(), ...tell], ann);
@@ -161,7 +161,7 @@ test('the agent ends while nobody looks: the next page runs the rest', async () 
   expect([second.state().summary, calls]).toEqual(['Short', told]);
 });
 
-test('opened over a state that was saved before the chain went on: nothing runs twice', async () => {
+test('reopened on a state saved before the chain continued: nothing runs twice', async () => {
   const { transport, calls, finish } = service();
   const first = openPage(transport);
   void first.run([ask(), ...tell], ann);
@@ -175,7 +175,7 @@ test('opened over a state that was saved before the chain went on: nothing runs 
   expect(readPendingInvokes(second.leave())).toEqual([]);
 });
 
-test('a chain that starts with its page is not resumed by that page', async () => {
+test('a chain started on mount is not resumed by the same page', async () => {
   const { transport, calls, polls, finish } = service();
   openPage(transport, {}, [ask(), ...tell]);
   await pass(minutes);
@@ -184,7 +184,7 @@ test('a chain that starts with its page is not resumed by that page', async () =
   expect([calls, polls]).toEqual([[{ text: 'Short for ' }], []]);
 });
 
-test('left while it asks for the outcome: the record stays for the next page', async () => {
+test('closed while polling for the outcome: the record stays for the next page', async () => {
   const { transport, calls, holdPolls, finish } = service();
   const first = openPage(transport);
   void first.run([ask(), ...tell], ann);
@@ -204,7 +204,7 @@ test('left while it asks for the outcome: the record stays for the next page', a
   expect(calls).toEqual(told);
 });
 
-test('a step that begins after its page is gone keeps the rest to itself', async () => {
+test('a step that starts after unmount saves no continuation', async () => {
   const { transport, turns, calls, finish } = service();
   const page = openPage(transport);
   page.leave();
@@ -216,7 +216,7 @@ test('a step that begins after its page is gone keeps the rest to itself', async
   expect(calls).toEqual(told);
 });
 
-test('the output of a last step is bound by the next page, and kept only for the state', async () => {
+test('the next page binds the output of a final step, but only to state targets', async () => {
   const { transport, turns, finish } = service();
   const first = openPage(transport);
   void first.run([ask()]);
@@ -231,7 +231,7 @@ test('the output of a last step is bound by the next page, and kept only for the
   expect(turns[1]?.request.invokeId).toBeUndefined();
 });
 
-test('after a lost stream the page says so and the record waits', async () => {
+test('a lost stream shows a toast and keeps the record', async () => {
   const { transport, turns, calls, record } = service();
   const first = openPage(transport);
   void first.run([ask(), ...tell], ann);
@@ -250,7 +250,7 @@ const waiting = (more: Partial<PendingInvokeRecord> = {}): SessionState => {
   return { __pendingInvokes: { [record.id]: record } };
 };
 
-test('the outcome is asked for less and less often, until there is one', async () => {
+test('polls for the outcome with backoff', async () => {
   const { transport, polls, calls, record } = service();
   openPage(transport, waiting({ id: 'slow', binding: { summary: 'state.summary' }, thisCtx: ann }));
   await pass(40_000);
@@ -277,7 +277,7 @@ test.each([
   ['agent_request_budget', 'agentRequestBudget'],
   ['agent_stream_lost', 'agentError'],
   [undefined, 'agentError'],
-])('a turn that failed with %s drops the rest and says why', async (errorCode, text) => {
+])('a turn that failed with %s drops the continuation and shows why', async (errorCode, text) => {
   const { transport, calls, record } = service();
   const id = `failed with ${errorCode}`;
   record(undefined, { invokeId: id, status: 'error', errorCode });
@@ -287,7 +287,7 @@ test.each([
   expect(readPendingInvokes(page.state())).toEqual([]);
 });
 
-test('an outcome without a name answers only the one record that it can belong to', () => {
+test('an outcome without an id matches only a single plausible record', () => {
   const [record] = readPendingInvokes(waiting({ startedAt: 10 })) as [PendingInvokeRecord];
   const nameless = { status: 'ok', output: {}, at: 20 } as const;
   const outcomes: InvokeOutcome[] = [
@@ -326,7 +326,7 @@ test.each([
   ],
   [{ code: 'other' }, 'error: Agent error: broke'],
   [{ message: 'agent_busy' }, 'info: Agent is still running'],
-])('without a translator a failed turn is told in English: %j', async (error, text) => {
+])('without a translator, a failed turn is reported in English: %j', async (error, text) => {
   const { transport, turns } = service();
   const page = openPage(transport);
   const { store } = page;

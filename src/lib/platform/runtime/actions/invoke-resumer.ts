@@ -20,16 +20,16 @@ import {
 export const OUTCOME_WAIT_DEADLINE_MS = 5 * 60 * 1000;
 export const outcomePollDelayMs = (attempt: number): number => Math.min(2000 * 2 ** attempt, 30_000);
 
-/** Whatever is not resumed when the page's signal is aborted stays for the next page. */
+/** Records that are still unresumed when `signal` aborts are left for the next page. */
 export interface ResumerOptions extends PageActionDeps {
   sessionId: string;
-  /** The page's render-phase context at the time of the call. */
+  /** Returns the page's current render context. */
   currentContext: () => EvalContext;
   /** The turns that were running when the page was opened. */
   activities: readonly Activity[];
 }
 
-/** Finishes the action chains that waited on an agent when the session was last closed. */
+/** Resumes the action chains that were awaiting an agent when the session was last closed. */
 export async function resumePendingInvokes(options: ResumerOptions): Promise<void> {
   const { store, transport, appId, sessionId, signal, activities } = options;
   const turns = new Map<string, Promise<unknown>>();
@@ -54,12 +54,12 @@ export async function resumePendingInvokes(options: ResumerOptions): Promise<voi
   );
 }
 
-/** Asks for the turn's outcome until there is one, or until the turn must have failed. */
+/** Polls for the turn's outcome until it arrives or the deadline passes. */
 async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, options: ResumerOptions): Promise<void> {
   const { store, transport, sessionId, signal, t } = options;
   for (let attempt = 0; !signal.aborted; attempt++) {
     const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
-    // The page may have gone meanwhile: the record then belongs to the next one.
+    // If the page unmounted during the request, the record belongs to the next one.
     if (signal.aborted) return;
     const outcome = findInvokeOutcome(record, outcomes ?? [], pendingCount);
     if (outcome) {
@@ -67,7 +67,7 @@ async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, o
       return;
     }
     if (Date.now() - record.startedAt > OUTCOME_WAIT_DEADLINE_MS) {
-      // Without an answer nothing is known of the turn: the record waits for the session to be opened again.
+      // The request failed, so the turn's outcome is unknown. Keep the record for the next page load.
       if (!outcomes) return;
       clearPendingInvoke(store, record.id);
       store.getState().pushToast(t('agentError'), 'error');

@@ -26,11 +26,11 @@ test.each([
   ['data:text/html,x', {}],
   ['asset:docs/a.pdf', {}],
   ['elsewhere', {}],
-])('%j without a host to ask', (to, expected) => {
+])('%j without hostNavigate', (to, expected) => {
   expect(follow(to)).toEqual({ page: undefined, address: undefined, ...expected });
 });
 
-test('the host is asked about all that leads out of the app, and nothing else', () => {
+test('hostNavigate gets exactly the targets outside the app', () => {
   const host = vi.fn();
   for (const to of ['home', 'asset:a.pdf', 'mailto:x@example.com', 'https://example.com']) follow(to, host);
   expect(host.mock.calls.flat()).toEqual(['mailto:x@example.com', 'https://example.com']);
@@ -49,7 +49,7 @@ test.each([
   expect(parseAssetRef(text)).toEqual(expected);
 });
 
-test('a download name joins the address', () => {
+test('a download name is appended to the URL', () => {
   expect([withDownloadName('/a', 'b c'), withDownloadName('/a?v=1', 'b'), withDownloadName('/a', '')]).toEqual([
     '/a?filename=b%20c',
     '/a?v=1&filename=b',

@@ -13,11 +13,11 @@ export interface NavigatorOptions {
   appId: string;
   assetVersionId?: string | undefined;
   cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
-  /** Takes every target that leads out of the app. */
+  /** Handles targets outside the app. */
   hostNavigate?: Navigate | undefined;
 }
 
-/** Follows `navigate` actions: to a page of the app, to a download of one of its assets, or out of the app. */
+/** Handles `navigate` actions: opens a page of the app, downloads one of its assets, or leaves the app. */
 export function createNavigator(options: NavigatorOptions): Navigate {
   const { pages, storeApi, transport, appId, assetVersionId, cdnAssetUrls, hostNavigate } = options;
   return to => {
@@ -30,7 +30,7 @@ export function createNavigator(options: NavigatorOptions): Navigate {
     } else if (hostNavigate) {
       hostNavigate(to);
     } else if (/^(\/|https?:)/i.test(to)) {
-      // Any other address, "javascript:" above all, would let an app run script in this page.
+      // Other schemes, "javascript:" above all, would let an app run script in this page.
       location.assign(to);
     }
   };

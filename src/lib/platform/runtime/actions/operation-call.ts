@@ -11,7 +11,7 @@ import { type RunOperationReply, TransportError } from '../transport/transport.t
 import { streamAiGenerate } from '../turns/ai-text.ts';
 import type { StepDeps } from './action-deps.ts';
 
-/** The "operation.call" step. A failure is reported as the action asks and ends the chain. */
+/** The "operation.call" step. A failure is reported according to `onError` and ends the chain. */
 export async function runOperationCall(action: OperationCall, deps: StepDeps): Promise<boolean> {
   const { store, local, sessionId } = deps;
   const { operation, writeTo, streamTo } = action;

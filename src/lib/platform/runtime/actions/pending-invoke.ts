@@ -3,9 +3,9 @@ import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import type { RuntimeStore } from '../state/store.ts';
 import type { InvokeOutcome, SessionState } from '../transport/transport.ts';
 
-/** The rest of an action chain that waits on an agent's turn, kept in the session state so that it survives the window. */
+/** The continuation of a chain that awaits an agent. Stored in the session state, so it outlives the window. */
 export interface PendingInvokeRecord {
-  /** Goes with the turn, so that its outcome can name the record. */
+  /** Sent as the turn's `invokeId`, to match its outcome with this record. */
   readonly id: string;
   readonly agentName: string;
   /** Output field to write target. */
@@ -22,7 +22,7 @@ export const PENDING_INVOKES_STATE_KEY = '__pendingInvokes';
 export const MAX_CONTINUATION_JSON_BYTES = 200_000;
 export const PENDING_INVOKE_TTL_MS = 24 * 60 * 60 * 1000;
 
-/** The record as it will be read back from the saved state, or null when it can't be saved. */
+/** Round-trips the record through JSON. Returns null if it is too large or not serializable. */
 export function buildPendingInvoke(fields: PendingInvokeRecord): PendingInvokeRecord | null {
   const { id, agentName, binding, tail, local, thisCtx, startedAt } = fields;
   const target = typeof thisCtx === 'object' && thisCtx !== null ? thisCtx : undefined;
@@ -64,8 +64,8 @@ export function isPendingInvokeExpired({ startedAt }: PendingInvokeRecord, now: 
 }
 
 /**
- * The outcome that names the record. Services that don't keep the name may still answer the only record pending: with
- * the latest nameless outcome that can be its own.
+ * Finds the outcome with the record's id. Some services don't store the id; if only one record is pending, it then gets
+ * the latest plausible outcome without one.
  */
 export function findInvokeOutcome(
   record: PendingInvokeRecord,

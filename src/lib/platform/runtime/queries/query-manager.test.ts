@@ -8,7 +8,7 @@ type Params = Record<string, unknown>;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A session whose fetches a test answers one by one, in any order. */
+/** A session whose fetches the test settles one by one, in any order. */
 function session(querySpecs: Record<string, QuerySpec> = {}) {
   const fetches: { what: string; params?: Params; answer: (value: unknown) => void; fail: (error: Error) => void }[] =
     [];
@@ -45,7 +45,7 @@ test('rows are fetched once, when first read', async () => {
   expect(fetches).toHaveLength(1);
 });
 
-test('rows written during a load are fetched after it, by one more load', async () => {
+test('an invalidation during a load causes exactly one more load', async () => {
   const { fetches, qm, rows, settle } = session();
   rows('todos');
   qm.invalidateAll();
@@ -60,7 +60,7 @@ test('rows written during a load are fetched after it, by one more load', async 
   expect(fetches).toHaveLength(2);
 });
 
-test('a failed load leaves the rows as they were and is tried again at the next read', async () => {
+test('a failed load is retried on the next read', async () => {
   const warn = warnings();
   const { fetches, rows, settle } = session();
   rows('todos');
@@ -72,7 +72,7 @@ test('a failed load leaves the rows as they were and is tried again at the next 
   warn.mockRestore();
 });
 
-test('changing params are fetched once they rest, and the old result stays readable', async () => {
+test('changing params are debounced, and the old result stays readable', async () => {
   const { fetches, store, read, settle } = session({ found: { operation: 'search' } });
   expect(read('found', { q: 'a' })).toBeUndefined();
   expect(store.getState().opQueries).toEqual({});
@@ -91,7 +91,7 @@ test('changing params are fetched once they rest, and the old result stays reada
   expect(store.getState().opQueries.found).toMatchObject({ data: 'A', loading: true });
 });
 
-test('a late answer to earlier params changes nothing', async () => {
+test('a late response for earlier params is ignored', async () => {
   const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
   read('found', { q: 'a' });
   await settle();
@@ -109,7 +109,7 @@ test('a late answer to earlier params changes nothing', async () => {
   expect(read('found', { q: 'b' })).toBe('B2');
 });
 
-test('a failed refresh keeps the result, shows the error and is not tried again by reading', async () => {
+test('a failed refresh keeps the data, sets the error and is not retried by reads', async () => {
   const warn = warnings();
   const { fetches, qm, read, state, settle } = session({ found: { operation: 'search' } });
   expect(state('found')).toEqual({ loading: true, error: null });
@@ -125,7 +125,7 @@ test('a failed refresh keeps the result, shows the error and is not tried again 
   warn.mockRestore();
 });
 
-test('a write refreshes what has been read, but for manual queries', () => {
+test('a write refetches what has been read, except manual queries', () => {
   const { fetches, qm, read } = session({
     auto: { operation: 'a' },
     manual: { operation: 'm', refresh: 'manual' },
@@ -140,7 +140,7 @@ test('a write refreshes what has been read, but for manual queries', () => {
   expect(fetches.map(({ what }) => what)).toEqual(['a', 'm', 'a', 'm']);
 });
 
-test('prewarming settles with everything in its place and nothing marked as loading', async () => {
+test('prewarming stores results and errors without marking anything as loading', async () => {
   const warn = warnings();
   const { fetches, store, qm, settle } = session({ good: { operation: 'g' }, bad: { operation: 'b' } });
   let done = false;

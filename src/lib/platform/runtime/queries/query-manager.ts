@@ -10,27 +10,26 @@ type Params = Record<string, unknown>;
 export type ResolveParams = (query: QuerySpec) => Params;
 
 /**
- * Loads the rows of a session's collections and the results of its declared queries when an expression first reads them,
- * and keeps them fresh. A read never waits and never fails: it answers what the store holds, and a later change of the
- * store redraws the page.
+ * Fetches a session's collections and declared queries when an expression first reads them, and keeps them fresh. A
+ * read is synchronous and never throws: it returns the cached value, and the store update re-renders the page.
  */
 export interface QueryManager {
   ensureCollection(name: string): void;
-  /** After a write: fetches again all that has been read, but for queries marked "manual". */
+  /** Called after a write: refetches everything that has been read, except queries marked "manual". */
   invalidateAll(): void;
-  /** Fetches one query, or all that have been read, again with their last params, "manual" ones included. */
+  /** Refetches one query, or all that have been read, with their last params. Includes "manual" queries. */
   refreshQueries(name?: string): void;
-  /** The `collection` of expressions, over the rows of one moment. */
+  /** The `collection` of expressions, over a snapshot of the rows. */
   buildCollectionAccessor(view: {
     collectionNames: ReadonlySet<string>;
     queryData: RuntimeFields['queryData'];
   }): AccessorRecord;
-  /** The `query` and `queryState` of expressions. Params are resolved anew at every read. */
+  /** The `query` and `queryState` of expressions. Params are resolved on every read. */
   buildQueryAccessors(view: { opQueries: RuntimeFields['opQueries']; resolveParams: ResolveParams }): {
     query: AccessorRecord;
     queryState: AccessorRecord;
   };
-  /** Fetches every declared query once. Ends when all have settled; failures land in their entries. */
+  /** Fetches every declared query once. Resolves when all have settled; failures are stored in their entries. */
   prewarmQueries(resolveParams: ResolveParams): Promise<void>;
   prewarmCollections(names: readonly string[]): Promise<void>;
 }
@@ -41,7 +40,7 @@ export interface QueryManagerOptions {
   transport?: RuntimeTransport | undefined;
   querySpecs?: Readonly<Record<string, QuerySpec>> | undefined;
   paramDebounceMs?: number;
-  /** These two take the transport's place. */
+  /** `fetcher` and `opFetcher` replace the transport. */
   fetcher?: (collection: string) => Promise<readonly unknown[]>;
   opFetcher?: (operation: string, params: Params) => Promise<unknown>;
 }
@@ -50,13 +49,13 @@ export const QUERY_PARAM_DEBOUNCE_MS = 250;
 
 const NO_ROWS: readonly unknown[] = [];
 
-/** A declared query and what is known of its fetches. */
+/** A declared query and its fetch state. */
 interface DeclaredQuery {
   readonly name: string;
   readonly spec: QuerySpec;
-  /** Fetches started so far. Only the last one may write its result. */
+  /** The number of fetches started. Only the latest may write its result. */
   seq: number;
-  /** Of the most recent read, whether or not it fetched. */
+  /** The params of the most recent read, whether or not it fetched. */
   last?: { params: Params; key: string };
   timer?: ReturnType<typeof setTimeout>;
   pendingKey?: string | undefined;
@@ -79,7 +78,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     const load = { outdated: false, ended: Promise.resolve() };
     loads.set(name, load);
     load.ended = (async () => {
-      // Rows written while a load runs may be missing from its answer: it then runs once more.
+      // Rows written during a load may be missing from its response, so load again.
       do {
         load.outdated = false;
         try {
@@ -112,7 +111,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     const known = () => ownField(store.getState().opQueries, name);
     const publish = (entry: OpQueryEntry) => store.getState().setOpQuery(name, entry);
     if (!prewarm) {
-      // Fetches start while a page is being drawn, when the store must not change: the mark waits until that is over.
+      // Fetches start during render, when the store must not change, so set `loading` in a microtask.
       queueMicrotask(() => {
         if (query.seq !== seq) return;
         publish({ ...(known() ?? { data: undefined, error: null, paramsKey: key }), loading: true });
@@ -132,7 +131,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
 
   function ensureQuery(query: DeclaredQuery, params: Params): void {
     const key = stableParamsKey(params);
-    // Before anything else: a pending timer fetches with the params of the latest read.
+    // Set first: a pending debounce timer fetches with the params of the latest read.
     query.last = { params, key };
     if (query.seq === 0) {
       void fetchQuery(query);
@@ -202,14 +201,14 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   };
 }
 
-/** The same text for equal params, whatever the order of their fields. */
+/** A cache key that doesn't depend on the order of fields. */
 export function stableParamsKey(params: unknown): string {
   const sorted = (_: string, value: unknown) =>
     isPlainRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value;
   return JSON.stringify(params, sorted) ?? 'null';
 }
 
-/** Runs an operation to fill a cache. Its origin keeps the host from naming the session after it. */
+/** Runs an operation to fill a cache. The "mount" origin keeps the host from naming the session after it. */
 export async function fetchOperationResult(
   transport: RuntimeTransport,
   appId: string,

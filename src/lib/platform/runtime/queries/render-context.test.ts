@@ -8,7 +8,7 @@ import { createRenderContext } from './render-context.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a chain that reads a query does not fetch it for the state of its start', async () => {
+test('reading a query through an old context does not fetch it with stale params', async () => {
   const store = createRuntimeStore({ state: { text: 'a' } });
   const fetched: unknown[] = [];
   const queryManager = createQueryManager(store, {
@@ -24,16 +24,16 @@ test('a chain that reads a query does not fetch it for the state of its start', 
     locale: 'en',
     viewer: null,
   };
-  const drawnNow = createRenderContext(options);
+  const currentContext = createRenderContext(options);
   const read = async (context: EvalContext) => {
     evaluate('query.found', context);
     await vi.advanceTimersByTimeAsync(1000);
   };
-  const atStart = drawnNow();
+  const atStart = currentContext();
   await read(atStart);
   store.getState().setState('text', 'b');
-  await read(drawnNow());
+  await read(currentContext());
   await read(atStart);
-  await read(drawnNow());
+  await read(currentContext());
   expect(fetched).toEqual(['a', 'b']);
 });

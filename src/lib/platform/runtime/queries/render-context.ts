@@ -8,15 +8,15 @@ export interface RenderContextOptions {
   store: RuntimeStore;
   queryManager: QueryManager;
   collectionNames: ReadonlySet<string>;
-  /** Whether some template of the app reads `now`. The others needn't draw again at every heartbeat. */
+  /** Whether any template of the app reads `now`. Other apps don't re-render on the heartbeat. */
   usesNow: boolean;
   locale: string;
   viewer: object | null;
 }
 
 /**
- * Gives the context against which a page is drawn: the very same one until the store holds something new for it, so that
- * all components see one moment and compare contexts by identity.
+ * Returns a getter for a page's render context. It returns the same object until relevant store data changes, so that
+ * all components see one snapshot and can compare contexts by identity.
  */
 export function createRenderContext(options: RenderContextOptions): () => EvalContext {
   const { store, queryManager, collectionNames, usesNow, locale, viewer } = options;
@@ -24,22 +24,22 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
     const { state, timezone, now } = store.getState();
     return { state, now: usesNow ? now : 0, runtime: { locale, timezone, viewer }, __phase: 'render' as const };
   };
-  // Of the moment of the read: a chain that reads a query long after it was started must not fetch it for the state of
-  // that time, which the page would then show.
+  // Resolve params from the current state. Otherwise a long-running chain would fetch a query with stale params, and
+  // the page would show that result.
   const resolveParams = paramsResolver(facts);
 
   let seen: RuntimeRecord | undefined;
-  let drawn: readonly unknown[] = [];
+  let inputs: readonly unknown[] = [];
   let context: EvalContext;
   return () => {
-    // Every component asks after every change of the store: only the first one looks closer.
+    // Called by every subscriber on every store change, so return early after the first.
     const record = store.getState();
     if (record === seen) return context;
     seen = record;
     const { state, queryData, opQueries, timezone, now } = record;
     const current = [state, queryData, opQueries, timezone, usesNow && now];
-    if (current.some((value, index) => value !== drawn[index])) {
-      drawn = current;
+    if (current.some((value, index) => value !== inputs[index])) {
+      inputs = current;
       context = {
         ...facts(),
         collection: queryManager.buildCollectionAccessor({ collectionNames, queryData }),
@@ -50,7 +50,7 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
   };
 }
 
-/** Params may read the state and the runtime's facts, but no collections, other queries or chain values. */
+/** Params may read `state`, `now` and `runtime`, but not collections, other queries or chain values. */
 export function paramsResolver(facts: () => Omit<EvalContext, 'collection'>): ResolveParams {
   return ({ params = {} }: QuerySpec) =>
     resolveValueDeep(params, { ...facts(), collection: {} }) as Record<string, unknown>;

@@ -3,7 +3,7 @@ import { resumePendingInvokes } from '../actions/invoke-resumer.ts';
 import type { Activity } from '../state/store.ts';
 import { useActionDeps, useRuntime } from './runtime-hooks.ts';
 
-/** Shows nothing. Once in the life of an app's page it finishes what the session's last page left waiting on an agent. */
+/** Renders nothing. On mount, resumes the chains that the session's previous page left awaiting an agent. */
 export function PendingInvokeResumer({ activities = [] }: { activities?: readonly Activity[] | undefined }): null {
   const { mode, readOnly, renderContext } = useRuntime();
   const deps = useActionDeps();

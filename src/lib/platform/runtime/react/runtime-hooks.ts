@@ -21,16 +21,16 @@ import type { RuntimeMode, Scheduler } from '../scheduler/scheduler.ts';
 import type { RuntimeRecord, RuntimeStore } from '../state/store.ts';
 import type { AssetUrlRequest, RuntimeTransport } from '../transport/transport.ts';
 
-/** Who looks at the app. */
+/** The user who is viewing the app. */
 export interface PageViewer extends PageAccessViewer {
-  /** Null for a person whom the service doesn't know. */
+  /** Null for an anonymous user. */
   readonly id: string | null;
   readonly name: string | null;
   readonly avatar: string | null;
   readonly roles: readonly string[];
 }
 
-/** What the host places around an app's page. */
+/** The host's own UI around an app's page. */
 export interface HostChrome {
   readonly toolbarLeading?: ReactNode;
   readonly toolbarTrailing?: ReactNode;
@@ -40,36 +40,36 @@ export interface HostChrome {
   readonly statusTrailing?: ReactNode;
 }
 
-/** What the components of a page know of the session that they run in. */
+/** The session information available to a page's components. */
 export interface RuntimeInfo {
   readonly appId: string;
   /** Static previews have none. */
   readonly sessionId?: string | undefined;
   readonly collectionNames: ReadonlySet<string>;
   readonly querySpecs: Readonly<Record<string, QuerySpec>>;
-  /** Runs once in a session's life, before the first page's own mount actions. */
+  /** Runs once in a session's lifetime, before the first page's `onMount`. */
   readonly sessionOnCreate?: ActionList | undefined;
   /** The version whose assets are shown. */
   readonly assetVersionId?: string | undefined;
   readonly cdnAssetUrls?: AssetUrlRequest['cdnAssetUrls'];
   readonly usesNow: boolean;
   readonly mode: RuntimeMode;
-  /** Consumers then run neither actions nor chat turns. */
+  /** When true, neither actions nor chat turns run. */
   readonly readOnly: boolean;
   /** The keys of the app's pages, in order. */
   readonly pages: readonly string[];
   readonly transport: RuntimeTransport;
-  /** Follows targets that lead out of the app. */
+  /** Handles navigation targets outside the app. */
   readonly navigate?: Navigate | undefined;
-  /** Loads the app's view again. */
+  /** Reloads the app's view. */
   readonly refresh?: (() => void) | undefined;
   readonly hostSidebarHeader?: ReactNode;
   readonly hostChrome?: HostChrome | undefined;
   readonly viewer: PageViewer | null;
   readonly pageAccess?: Readonly<Record<string, AccessSubject>> | undefined;
-  /** Aborted when the page is taken down. */
+  /** Aborted when the page unmounts. */
   readonly signal: AbortSignal;
-  /** The context for drawing what the store holds now. */
+  /** Returns the render context for the store's current data. */
   readonly renderContext: () => EvalContext;
 }
 
@@ -78,13 +78,13 @@ export const QueryManagerContext = createContext<QueryManager | null>(null);
 export const SchedulerContext = createContext<Scheduler | null>(null);
 export const RuntimeContext = createContext<RuntimeInfo | null>(null);
 
-/** A viewer that pages around a runtime may give. */
+/** The default viewer, provided by a surrounding page. */
 export const ViewerContext = createContext<PageViewer | null>(null);
 export const useViewer = (): PageViewer | null => useContext(ViewerContext);
 
-function useRequired<T>(context: Context<T | null>, complaint: string): T {
+function useRequired<T>(context: Context<T | null>, message: string): T {
   const value = useContext(context);
-  if (value === null) throw new Error(complaint);
+  if (value === null) throw new Error(message);
   return value;
 }
 
@@ -94,19 +94,19 @@ export const useRuntime = (): RuntimeInfo => useRequired(RuntimeContext, 'Runtim
 export const useScheduler = (): Scheduler =>
   useRequired(SchedulerContext, 'useScheduler called outside RuntimeProvider');
 
-/** A slice of the store. The component draws again when the selector answers another value. */
+/** Subscribes to a slice of the store. The component re-renders when the selected value changes. */
 export function useRuntimeStore<T>(select: (record: RuntimeRecord) => T): T {
   const { subscribe, getState } = useRuntimeStoreApi();
   return useSyncExternalStore(subscribe, () => select(getState()));
 }
 
-/** The context for drawing expressions; a new one whenever something that they may read has changed. */
+/** Subscribes to the render context: a new object whenever something that expressions may read has changed. */
 export function useEvalContext(): EvalContext {
   const { renderContext } = useRuntime();
   return useSyncExternalStore(useRuntimeStoreApi().subscribe, renderContext);
 }
 
-/** Whether the viewer may open a page. Outside a runtime nothing is known against it. */
+/** Whether the viewer may open a page. Always true outside a runtime. */
 export function useCanViewPage(): (page: string) => boolean {
   const { pageAccess, viewer } = useContext(RuntimeContext) ?? {};
   return useCallback(page => canViewPage(pageAccess, page, viewer), [pageAccess, viewer]);

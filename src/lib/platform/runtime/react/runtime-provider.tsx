@@ -19,7 +19,7 @@ type Derived = 'collectionNames' | 'signal' | 'renderContext';
 type Defaulted = 'querySpecs' | 'readOnly' | 'pages' | 'transport' | 'viewer';
 
 export interface RuntimeProviderProps extends Omit<RuntimeInfo, Derived | Defaulted> {
-  /** In the order of their declaration. */
+  /** In declaration order. */
   collectionNames: readonly string[];
   querySpecs?: RuntimeInfo['querySpecs'] | undefined;
   readOnly?: boolean | undefined;
@@ -35,7 +35,7 @@ const HEARTBEAT_MS = 1000;
 const NO_QUERIES = {};
 const NO_PAGES: readonly string[] = [];
 
-/** Surrounds the components of one app session with its runtime. The store and the query manager belong to the caller. */
+/** Provides one app session's runtime to its components. The caller owns the store and the query manager. */
 export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   const { store, queryManager, children, collectionNames: names, ...inputs } = props;
   const { querySpecs = NO_QUERIES, readOnly = false, pages = NO_PAGES, transport = browserRuntimeTransport } = inputs;
@@ -48,7 +48,7 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   );
   const signal = usePageSignal(store);
   const given = { ...inputs, querySpecs, readOnly, pages, transport, viewer };
-  const runtime = useUnchanged<RuntimeInfo>({ ...given, collectionNames, signal, renderContext });
+  const runtime = useShallowStable<RuntimeInfo>({ ...given, collectionNames, signal, renderContext });
 
   const scheduler = useMemo(() => createScheduler(mode), [mode]);
   useEffect(() => () => scheduler.dispose(), [scheduler]);
@@ -74,33 +74,33 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
   );
 }
 
-/** Whoever makes a store does this too: the first actions of an app run before the provider comes to it. */
+/** Also call this when creating a store: an app's mount actions run before the provider's effect. */
 export function captureTimeZone(store: RuntimeStore, mode: RuntimeMode): void {
   if (mode === 'static-preview') return;
   try {
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
     if (timeZone) store.getState().setTimezone(timeZone);
   } catch {
-    // Browsers fail on a zone that they don't know. An app runs without one.
+    // Browsers throw on an unknown system time zone. Apps run without one.
   }
 }
 
-/** A signal that is aborted when the page goes, or goes over to another session. */
+/** A signal that aborts when the page unmounts or switches to another session. */
 function usePageSignal(store: RuntimeStore): AbortSignal {
   const [life, setLife] = useState(() => ({ store, controller: new AbortController() }));
   if (life.store !== store) setLife({ store, controller: new AbortController() });
-  // A layout effect, since the state is saved for the last time in the very moment in which the page goes: a chain that
-  // took the page for alive after that would write its results where nobody saves them.
+  // A layout effect, to abort in the same commit as the final state save. Otherwise a chain could write results that
+  // are never saved.
   useLayoutEffect(() => {
-    // React may put up again the very page that it took down.
+    // React may re-run effects without remounting, as in StrictMode.
     if (life.controller.signal.aborted) setLife({ ...life, controller: new AbortController() });
     return () => life.controller.abort();
   }, [life]);
   return life.controller.signal;
 }
 
-/** The record of the last drawing as long as none of its fields has changed. */
-function useUnchanged<T extends object>(record: T): T {
+/** Returns the previous object while it is shallowly equal to the new one. */
+function useShallowStable<T extends object>(record: T): T {
   const [kept, keep] = useState(record);
   const keys = Object.keys(record) as (keyof T)[];
   if (keys.length === Object.keys(kept).length && keys.every(key => Object.is(record[key], kept[key]))) return kept;

@@ -1,9 +1,9 @@
-/** The failure of a key combination that can't be bound. */
+/** Thrown for an invalid key combination. */
 export class KeyComboError extends Error {
   override readonly name = 'KeyComboError';
 }
 
-/** How the modifiers may be written; "cmd" and "ctrl" both mean the one that the platform's shortcuts use. */
+/** Modifier aliases. "cmd" and "ctrl" both mean the platform's primary modifier. */
 const MODIFIER_KEYS: ReadonlyMap<string, string> = new Map([
   ['mod', 'mod'],
   ['cmd', 'mod'],
@@ -20,7 +20,7 @@ const NAMED_KEYS = [
   ...[',', '.', '/', ';', "'", '[', ']', '\\', '-', '=', '`'],
 ];
 
-/** The one way to write a combination: modifiers in fixed order, then the main key, in lower case, joined by "+". */
+/** The canonical form of a combination: modifiers in fixed order, then the main key, lower case, joined by "+". */
 export function normalizeKeyCombo(combo: unknown): string {
   if (typeof combo !== 'string') throw new KeyComboError(`Key combo must be a string, got ${typeof combo}`);
   const parts = combo
@@ -63,7 +63,7 @@ export function isMacLikePlatform(): boolean {
   return /mac/i.test(navigator.platform) || /iphone|ipad/i.test(navigator.userAgent);
 }
 
-/** Whether typing into the target of an event changes a text or a choice. */
+/** Whether an event's target is an enabled form field or editable content. */
 export function isEditableTarget(target: EventTarget | null): boolean {
   const { tagName = '', disabled, isContentEditable } = (target ?? {}) as Partial<HTMLInputElement>;
   return /^(input|textarea|select)$/i.test(tagName) ? !disabled : isContentEditable === true;

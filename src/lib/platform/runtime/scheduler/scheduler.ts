@@ -1,6 +1,6 @@
 import { isEditableTarget, keyComboFromEvent } from './key-combo.ts';
 
-/** How a page runs an app. Previews switch off part of its life. */
+/** How a page runs an app. Previews disable key bindings, and static ones also ticks. */
 export type RuntimeMode = 'app' | 'builder-preview' | 'static-preview';
 
 export interface TickRegistration {
@@ -13,34 +13,34 @@ export interface TickRegistration {
 export interface KeyRegistration {
   id: string;
   event: 'keydown' | 'keyup';
-  /** As `normalizeKeyCombo` writes it. */
+  /** In the form that `normalizeKeyCombo` returns. */
   keyCombo: string;
   fire: (event: KeyboardEvent) => void;
-  /** Whether it also fires while the key is held. */
+  /** Whether it also fires on key repeat. */
   allowRepeat: boolean;
-  /** Leaves keys alone that are typed into a field. */
+  /** Ignore keys that are typed into a field. */
   ignoreEditable: boolean;
   preventDefault: boolean;
 }
 
-/** A page's periodic triggers and key bindings. Both register functions answer the function that unregisters. */
+/** A page's ticks and key bindings. Both register functions return the unregister function. */
 export interface Scheduler {
   registerTick(tick: TickRegistration): () => void;
-  /** Of several bindings of one combination only the last one counts, also when it declines the event. */
+  /** Only the latest binding of a combination gets the event, even if it ignores it. */
   registerKey(binding: KeyRegistration): () => void;
   pauseTicks(): void;
   resumeTicks(): void;
   dispose(): void;
 }
 
-const nothing = () => {};
+const noop = () => {};
 
 export const INERT_SCHEDULER: Scheduler = {
-  registerTick: () => nothing,
-  registerKey: () => nothing,
-  pauseTicks: nothing,
-  resumeTicks: nothing,
-  dispose: nothing,
+  registerTick: () => noop,
+  registerKey: () => noop,
+  pauseTicks: noop,
+  resumeTicks: noop,
+  dispose: noop,
 };
 
 /** Shorter periods run on animation frames, for games and animations. */
@@ -76,7 +76,7 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
     guarded(`key binding '${binding.id}'`, () => binding.fire(event));
   }
 
-  /** Waits for the first registration: a scheduler made for a drawing that is thrown away leaves nothing behind. */
+  /** Deferred until the first registration, so that a scheduler from a discarded render leaks no listeners. */
   function listen(): void {
     if (listening) return;
     listening = true;
@@ -94,7 +94,7 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
     registerTick(tick) {
       listen();
       ticks.get(tick.id)?.stop();
-      const entry = { tick, stop: paused ? nothing : startTick(tick) };
+      const entry = { tick, stop: paused ? noop : startTick(tick) };
       ticks.set(tick.id, entry);
       return () => {
         if (ticks.get(tick.id) !== entry) return;
@@ -104,7 +104,7 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
     },
 
     registerKey(binding) {
-      if (mode !== 'app') return nothing;
+      if (mode !== 'app') return noop;
       listen();
       const combos = bindings[binding.event];
       combos.set(binding.keyCombo, [...(combos.get(binding.keyCombo) ?? []), binding]);
@@ -137,7 +137,7 @@ function startTick({ id, intervalMs, fire }: TickRegistration): () => void {
   }
   let lastFireAt = 0;
   let frame = requestAnimationFrame(function onFrame(time) {
-    // Asked for first, so that a tick that stops itself cancels this one.
+    // Request the next frame first, so that a tick that stops itself cancels it.
     frame = requestAnimationFrame(onFrame);
     if (time - lastFireAt < intervalMs) return;
     lastFireAt = time;

@@ -2,7 +2,7 @@ import { isPlainRecord, setOwnField } from '#base/records.ts';
 
 type State = Readonly<Record<string, unknown>>;
 
-/** Fills in what `state` lacks of an app's initial state, at every depth. Whatever is there stays, null and lists too. */
+/** Deep-merges an app's initial state under `state`. Existing values win, including null and arrays. */
 export function mergeInitialState(defaults: State, state: State): Record<string, unknown> {
   const merged = { ...state };
   for (const [key, initial] of Object.entries(defaults)) {

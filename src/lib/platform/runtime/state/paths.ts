@@ -3,15 +3,15 @@ import { readKey } from '#platform/dsl/expression/values.ts';
 
 type Rec = Record<string, unknown>;
 
-/** Segments that no write path may hold: they lead out of the data, into what all records share. */
+/** Path segments that would allow prototype pollution. */
 export const FORBIDDEN_PATH_KEYS: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
 
-/** The value at a dotted path; undefined as soon as a step leads nowhere. */
+/** The value at a dotted path, or undefined if a segment is missing. */
 export const readPath = (root: unknown, path: string): unknown => path.split('.').reduce(readKey, root);
 
 /**
- * The record with the value set at a dotted path. Only the records and lists along the path are copied; everything else
- * is shared with the record given, which stays as it is. A forbidden path answers the very record given.
+ * Returns a copy of `root` with the value set at a dotted path. Only the objects and arrays along the path are copied.
+ * For a forbidden path it returns `root` itself.
  */
 export function setPathImmutable<R extends Readonly<Rec>>(root: R, path: string, value: unknown): R {
   const segments = path.split('.');
@@ -22,8 +22,8 @@ export function setPathImmutable<R extends Readonly<Rec>>(root: R, path: string,
 }
 
 /**
- * Sets the value at a dotted path of a chain's scope, in place. The records below the scope are copied on the way, since
- * they may be shared with the session state.
+ * Sets the value at a dotted path of a chain's scope, in place. Nested objects along the path are copied, since they
+ * may be shared with the session state.
  */
 export function setPathMutable(root: Rec, path: string, value: unknown): void {
   const segments = path.split('.').filter(Boolean);
@@ -34,7 +34,7 @@ export function setPathMutable(root: Rec, path: string, value: unknown): void {
 function writeAlong(root: Rec, segments: string[], value: unknown, { keepLists = true } = {}): void {
   let parent: Rec | unknown[] = root;
   for (const [index, segment] of segments.entries()) {
-    // A list has only elements.
+    // Arrays accept only index segments.
     if (Array.isArray(parent) && !/^(0|[1-9]\d*)$/.test(segment)) return;
     const fields = parent as Rec;
     if (index === segments.length - 1) {

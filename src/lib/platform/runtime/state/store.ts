@@ -6,12 +6,12 @@ import type { SessionState } from '../transport/transport.ts';
 import { setPathImmutable } from './paths.ts';
 
 /**
- * Everything that changes while one app session runs. Readers take the current record or subscribe; every change goes
- * through one of the record's operations, and a field that did not change stays the very same object.
+ * The mutable data of one running app session. Every change goes through one of the record's operations, and unchanged
+ * fields keep their identity.
  */
 export type RuntimeStore = Omit<Observable<RuntimeRecord>, 'set'>;
 
-/** Operations belong to the store: one taken from an earlier record acts on the current one. */
+/** Operations are stable: one taken from an old snapshot acts on the current record. */
 export type RuntimeRecord = RuntimeFields & RuntimeOperations;
 
 export interface RuntimeFields {
@@ -24,7 +24,7 @@ export interface RuntimeFields {
   readonly toasts: readonly Toast[];
   readonly messages: readonly AgentMessage[];
   readonly activities: readonly Activity[];
-  /** The newest notes of agents, oldest first. */
+  /** The latest progress notes of agents, oldest first. */
   readonly agentProgress: readonly AgentProgressEntry[];
   readonly analyticsFired: boolean;
   /** Pages whose mount actions have run. */
@@ -32,7 +32,7 @@ export interface RuntimeFields {
   /** No page may run mount actions. */
   readonly mountSuppressed: boolean;
   readonly heartbeat: number;
-  /** The time of the last heartbeat, at first that of the start. All expressions read it as `now`. */
+  /** The time of the last heartbeat, initially of the store's creation. Expressions read it as `now`. */
   readonly now: number;
   /** The viewer's IANA time-zone name. */
   readonly timezone: string | null;
@@ -47,7 +47,7 @@ export interface RuntimeOperations {
   setStateBulk(patch: SessionState): void;
   setQueryData(collection: string, rows: readonly unknown[]): void;
   setOpQuery(query: string, entry: OpQueryEntry): void;
-  /** A repeat of a toast on screen raises its count. */
+  /** Repeating a visible toast increments its count. */
   pushToast(message: string, variant?: ToastVariant): void;
   dismissToast(id: string): void;
   setMessages(messages: readonly AgentMessage[]): void;
@@ -63,7 +63,7 @@ export interface RuntimeOperations {
   markSandboxWarm(at: number): void;
   tickHeartbeat(): void;
   setTimezone(name: string): void;
-  /** False when this very record, not merely an equal one, is already running. */
+  /** Returns false if this action object, compared by identity, is already running. */
   tryBeginAction(action: Action): boolean;
   endAction(action: Action): void;
 }
@@ -74,7 +74,7 @@ export interface Toast {
   readonly id: string;
   readonly message: string;
   readonly variant: ToastVariant;
-  /** How often it was pushed while it stood. */
+  /** How often it was pushed while visible. */
   readonly count: number;
 }
 

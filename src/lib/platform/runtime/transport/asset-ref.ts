@@ -1,4 +1,4 @@
-/** "asset:" and the name of an app's asset, optionally with the name to save it under. */
+/** A parsed "asset:name" reference, optionally with a download file name. */
 export interface AssetRef {
   name: string;
   downloadAs?: string;
@@ -18,7 +18,7 @@ export function parseAssetRef(text: string): AssetRef | null {
   return downloadAs === '' ? null : { name, downloadAs };
 }
 
-/** The text behind percent-encoding; empty for an encoding that is none. */
+/** Decodes percent-encoding. Returns '' if it is malformed. */
 export function decodeUrlText(text: string): string {
   try {
     return decodeURIComponent(text);

@@ -3,10 +3,10 @@ import { readRefusal, refusedTurn } from './service-refusal.ts';
 import { readAgentEvents, readAiFrames } from './text-stream.ts';
 import { type AgentStreamItem, type RuntimeTransport, type StoredFile, TransportError } from './transport.ts';
 
-// Browsers refuse outright to keep more than 64 KiB alive, and a request that may be cut off beats none.
+// Browsers reject `keepalive` bodies over 64 KiB. Larger ones go without it, which beats not sending them.
 const KEEPALIVE_MAX_BYTES = 60 * 1024;
 
-/** The transport of pages that the service itself serves: its routes, on the page's own origin. */
+/** The transport for pages served by the service itself. Calls its routes on the page's own origin. */
 export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
   const postJson = (path: string, body: object, init?: RequestInit) =>
     send(path, {
@@ -75,7 +75,7 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
   };
 }
 
-/** Used wherever a runtime is given no transport. */
+/** The default transport. */
 export const browserRuntimeTransport = createBrowserTransport((...request) => fetch(...request));
 
 async function refusal(response: Response, fallback: string): Promise<TransportError> {

@@ -6,7 +6,7 @@ export interface Failure {
   code?: string;
 }
 
-/** What callers read of anything that was thrown at them. Only answers of the host carry a status. */
+/** Normalizes any thrown value. Only responses from the host have a status. */
 export function failureOf(thrown: unknown): Failure {
   const { message, status, code } = (thrown ?? {}) as Record<string, unknown>;
   return {

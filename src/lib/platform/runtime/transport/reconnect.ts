@@ -8,15 +8,17 @@ type Stream = AsyncIterable<AgentStreamItem>;
 
 export interface ReconnectOptions {
   initial: () => Stream;
-  /** Opens the running turn's stream again, behind the highest sequence number seen. */
+  /** Reopens the running turn's stream after the given sequence number. */
   reattach: (fromSeq: number) => Stream;
-  /** Hears every event, also one that arrives twice. */
+  /** Called for every event, including duplicates. */
   onEvent: (event: AgentStreamEvent) => void;
   signal?: AbortSignal | undefined;
   delayForAttempt?: ((attempt: number) => number) | undefined;
 }
 
-/** Reads a turn to its end across lost connections. Fails only when the first stream brings nothing, or by an abort. */
+/**
+ * Reads a turn to its end, reconnecting as needed. Throws only if the first stream is aborted or fails before any item.
+ */
 export async function streamWithReconnect(
   options: ReconnectOptions,
 ): Promise<{ sawTerminal: boolean; lastSeq: number }> {
@@ -41,7 +43,7 @@ export async function streamWithReconnect(
   } catch (error) {
     if (isAbort(error) || !sawItem) throw error;
   }
-  // Content without any numbers can't be continued where it broke off.
+  // Content without sequence numbers can't be resumed.
   const mayReattach = () => !sawTerminal && !signal?.aborted && sawItem && (lastSeq >= 0 || !sawUnnumbered);
   for (let attempt = 1; attempt <= MAX_RECONNECTS && mayReattach(); attempt++) {
     await sleep(delayForAttempt(attempt), signal);
@@ -55,7 +57,7 @@ export async function streamWithReconnect(
   return { sawTerminal, lastSeq };
 }
 
-/** Ends after the delay, or as soon as the signal is aborted. */
+/** Resolves after the delay, or as soon as the signal aborts. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise(resolve => {
     if (signal?.aborted) {

@@ -1,11 +1,11 @@
 import { fieldAt } from '#base/records.ts';
 
-/** What the service says of a call that it did not serve. */
+/** An error response from the service. */
 export interface ServiceRefusal {
-  /** The service's own words, where it gave any. */
+  /** The service's error message, if any. */
   readonly error: string | undefined;
   readonly code: string | undefined;
-  /** Undefined when the answer was no JSON. */
+  /** Undefined if the response was not JSON. */
   readonly body: unknown;
 }
 
@@ -19,7 +19,7 @@ export async function readRefusal(response: Response): Promise<ServiceRefusal> {
   };
 }
 
-/** The one event as which a page sees an agent's turn that was refused. */
+/** Converts an error response to a turn request into a single "error" event. */
 export async function refusedTurn(response: Response): Promise<{ type: 'error'; message: string }> {
   const { error, body } = await readRefusal(response);
   const status = `HTTP ${response.status}`;

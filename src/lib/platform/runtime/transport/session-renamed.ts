@@ -1,4 +1,4 @@
-/** The window event that tells a page around the app of a session's new name. */
+/** The window event that notifies the surrounding page of a session's new name. */
 export const SESSION_RENAMED_EVENT = 'kivo:session-renamed';
 
 export function notifySessionRenamed(sessionId: string, name: string, animate = false): void {

@@ -1,10 +1,10 @@
-// The two forms in which the service streams: server-sent events for agents, single data lines for AI text.
+// Parsers for the service's streams: server-sent events for agents, single `data:` lines for AI text.
 import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import type { AgentStreamEvent, AgentStreamItem, AiStreamFrame } from './transport.ts';
 
 type Body = ReadableStream<Uint8Array>;
 
-/** The events of an agent's turn. Whether the turn ended is for the reader to judge from them. */
+/** Yields the events of an agent's turn. The caller decides from them whether the turn has ended. */
 export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
   for await (const frame of piecesOf(body, '\n\n')) {
     const lines = frame.split('\n');
@@ -13,7 +13,7 @@ export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamIt
   }
 }
 
-/** The frames of an AI text. Reading goes on behind "done" until the stream ends. */
+/** Yields the frames of an AI text. Keeps reading after "done" until the stream ends. */
 export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
   for await (const line of piecesOf(body, '\n')) {
     const frame = toAiFrame(parseJson(fieldOf([line], 'data:')));
@@ -21,7 +21,7 @@ export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
   }
 }
 
-/** The frame that a piece of data of an AI text stands for, if any. */
+/** Validates a parsed AI text frame. */
 export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
   const [kind, text] = [fieldAt(frame, 't'), fieldAt(frame, 'text')];
   if (kind === 'delta' && typeof text === 'string') return { t: 'delta', text };
@@ -37,8 +37,8 @@ export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
 }
 
 /**
- * The pieces of a streamed text that a separator closes. A last piece that nothing closes may be cut off: it is dropped,
- * unless the reader can tell by itself.
+ * Splits a text stream at a separator. An unterminated last piece may be truncated, so it is dropped unless `keepLast`
+ * is set.
  */
 export async function* piecesOf(
   body: Body,

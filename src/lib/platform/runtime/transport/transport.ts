@@ -1,21 +1,21 @@
-// How a running app reaches whatever hosts it. The runtime and the components call only this interface and never learn
-// which host they run in.
+// The interface between a running app and its host. The runtime and the components use only this, so they don't depend
+// on a particular host.
 
 export interface RuntimeTransport {
-  /** Fails with a `TransportError`, or with another error without `status` when no answer came. */
+  /** Rejects with a `TransportError`, or with an error without `status` if there was no response. */
   runOperation(request: RunOperationRequest): Promise<RunOperationReply>;
   /** Ends when the reply is complete. */
   streamAi(request: AiStreamRequest): AsyncIterable<AiStreamFrame>;
-  /** A refusal is one "error" item; a broken connection makes the reading fail; an abort makes it fail or end. */
+  /** An error response yields one "error" item. A broken connection throws; an abort throws or ends the stream. */
   invokeAgent(request: AgentInvokeRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
   reattachAgent(request: AgentReattachRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
   fetchInvokeOutcomes(sessionId: string, signal?: AbortSignal): Promise<InvokeOutcome[]>;
-  /** Replaces the session's whole state. Logs a failure and never passes it on. */
+  /** Replaces the session's whole state. Logs failures and never rejects. */
   saveSessionState(sessionId: string, state: SessionState, options?: { keepalive?: boolean }): Promise<void>;
-  /** Fails with a `TransportError`, with the code "storage_cap_exceeded" when the owner's files are full. */
+  /** Rejects with a `TransportError`; its code is "storage_cap_exceeded" when the owner's storage is full. */
   uploadFile(request: { appId: string; file: File }): Promise<StoredFile>;
   assetUrl(request: AssetUrlRequest): string;
-  /** Where a page loads an uploaded file from, on hosts that serve uploaded files. */
+  /** The URL of an uploaded file, on hosts that serve them. */
   fileUrl?(request: { appId: string; fileId: string }): string;
   /** The local path of a file that the user dropped or picked. With an app id, the app may then read that path. */
   pathForFile?(file: File, options?: { appId?: string }): string | null;
@@ -30,7 +30,7 @@ export interface StreamOptions {
 
 export class TransportError extends Error {
   override readonly name = 'TransportError';
-  /** The HTTP status, or the host's own in the same sense. Absent when no answer came. */
+  /** The HTTP status or the host's equivalent. Undefined if there was no response. */
   readonly status: number | undefined;
   readonly code: string | undefined;
 
@@ -46,7 +46,9 @@ export interface RunOperationRequest {
   operation: string;
   params: Record<string, unknown>;
   sessionId?: string | undefined;
-  /** "user" for what a person did, "mount" for mount actions and cache fills. Only "user" calls may name a session. */
+  /**
+   * "user" for user-triggered calls, "mount" for mount actions and cache fills. Only "user" calls may name a session.
+   */
   origin: 'user' | 'mount';
   /** View-as fields of the Builder's preview. */
   previewAs?: 'guest' | { roles: string[] } | undefined;
@@ -79,7 +81,7 @@ export interface AgentInvokeRequest {
   binding?: Record<string, string> | undefined;
   outputSchema?: Record<string, unknown> | undefined;
   locale?: string | undefined;
-  /** The id under which the service keeps the turn's outcome. */
+  /** The id under which the service stores the turn's outcome. */
   invokeId?: string | undefined;
 }
 
@@ -87,19 +89,19 @@ export interface AgentReattachRequest {
   appId: string;
   sessionId: string;
   agentName: string;
-  /** The highest sequence number already seen; -1, also when absent, asks for the whole turn. */
+  /** The highest sequence number already seen. The default, -1, requests the whole turn. */
   fromSeq?: number | undefined;
 }
 
 export interface AgentStreamItem {
   ev: AgentStreamEvent;
-  /** The event's place in its turn, when the stream gave one. */
+  /** The event's sequence number, if the stream has them. */
   seq: number | null;
 }
 
-/** An event of an agent's turn. Services may send further types; readers pass over those they don't know. */
+/** An event of an agent's turn. Services may send other types, which readers ignore. */
 export type AgentStreamEvent =
-  /** The current stretch of the reply, whole so far. */
+  /** The full text so far of the reply's current segment, not a delta. */
   | { type: 'assistant-text'; text: string }
   | { type: 'thinking'; text: string }
   | { type: 'tool-use'; name: string; input?: unknown }
@@ -114,7 +116,7 @@ export type AgentStreamEvent =
   | { type: 'error'; message: string; code?: string | undefined }
   | { type: 'done' };
 
-/** What became of an agent's turn, kept beyond the window that started it. */
+/** The outcome of an agent's turn, which the service stores after the window has closed. */
 export interface InvokeOutcome {
   invokeId?: string | null | undefined;
   agentName?: string | null | undefined;
@@ -122,7 +124,7 @@ export interface InvokeOutcome {
   /** The structured output of a successful turn that gave one. */
   output?: unknown;
   errorCode?: string | undefined;
-  /** When the outcome was recorded, in milliseconds since 1970. */
+  /** When the outcome was recorded, in epoch milliseconds. */
   at: number;
 }
 
@@ -137,6 +139,6 @@ export interface AssetUrlRequest {
   appId: string;
   name: string;
   versionId?: string | undefined;
-  /** Asset name to the direct address of that version's asset. */
+  /** Direct URLs of that version's assets, by name. */
   cdnAssetUrls?: Readonly<Record<string, string>> | undefined;
 }

@@ -3,7 +3,7 @@ import type { Translator } from '#i18n/translator.ts';
 import type { ToastVariant } from '../state/store.ts';
 import type { AgentInvocationResult } from './agent-turn.ts';
 
-/** Error code to the key of its text, with the text for runs without a translator. */
+/** By error code: the message key, and the fallback for runs without a translator. */
 const TEXTS: Readonly<Record<string, readonly [key: string, text: string]>> = {
   agent_max_turns: [
     'agentMaxTurns',
@@ -33,7 +33,7 @@ export function agentFailureToast(
   return [known ? (t?.(known[0]) ?? known[1]) : `Agent error: ${error}`, 'error'];
 }
 
-/** The text for a turn whose outcome says that it failed. There is nothing left to wait for, also after a lost stream. */
+/** The message key for a failed outcome. The "stream lost" text would wrongly tell the user to wait for a result. */
 export function outcomeErrorKey(errorCode = ''): string {
   const [key] = (errorCode !== 'agent_stream_lost' && ownField(TEXTS, errorCode)) || ['agentError'];
   return key;

@@ -9,7 +9,7 @@ import {
 import type { AgentMessage, AgentTool } from '../state/store.ts';
 import type { AgentStreamEvent } from '../transport/transport.ts';
 
-/** What an agent's turn has brought so far. */
+/** The accumulated output of an agent's turn. */
 export interface AgentReply {
   readonly finalText: string;
   readonly blocks: readonly TranscriptBlock[];
@@ -22,7 +22,7 @@ export interface AgentReply {
 
 export const NO_REPLY: AgentReply = { finalText: '', blocks: [], tools: [] };
 
-/** The reply after one more event. Lists that the event doesn't touch stay the same objects. */
+/** Reduces one event into the reply. Arrays that the event doesn't touch keep their identity. */
 export function foldAgentEvent(reply: AgentReply, event: AgentStreamEvent): AgentReply {
   const { blocks, tools } = reply;
   switch (event.type) {
@@ -48,7 +48,7 @@ export function foldAgentEvent(reply: AgentReply, event: AgentStreamEvent): Agen
   }
 }
 
-/** How the assistant message of an ended turn stays in the chat. */
+/** The final fields of a finished turn's assistant message. */
 export function finishedMessage({ finalText, blocks, tools, error }: AgentReply): Partial<AgentMessage> {
   return {
     text: finalText || finalTextOf(blocks) || (error === undefined ? '' : `Error: ${error}`),

@@ -1,4 +1,4 @@
-// One turn of an agent as a window sees it: its messages, its activity and its events, across lost connections.
+// Follows an agent's turn in a window: updates its messages and activity in the store, and reconnects as needed.
 
 import { cryptoRandomId } from '#base/ids.ts';
 import type { AgentActivity, AgentMessage, RuntimeStore } from '../state/store.ts';
@@ -20,19 +20,19 @@ export interface AgentInvocationResult {
   finalText: string;
   /** Write target to value. */
   bindingUpdates?: Readonly<Record<string, unknown>> | undefined;
-  /** "agent_busy" when the agent already works in the session. */
+  /** "agent_busy" if the agent is already running in this session. */
   error?: string | undefined;
   errorCode?: string | undefined;
 }
 
-interface TurnPlace {
+interface TurnDeps {
   store: RuntimeStore;
   transport?: RuntimeTransport | undefined;
   signal?: AbortSignal | undefined;
 }
 
-/** Starts a turn and follows it to its end. A failure is part of the result; an abort ends the turn quietly. */
-export async function runAgentInvocation(options: AgentInvokeRequest & TurnPlace): Promise<AgentInvocationResult> {
+/** Starts a turn and follows it to its end. Failures are returned, not thrown; an abort is not a failure. */
+export async function runAgentInvocation(options: AgentInvokeRequest & TurnDeps): Promise<AgentInvocationResult> {
   const { store, transport = browserRuntimeTransport, signal, ...request } = options;
   const { agentName, prompt } = request;
   const { appendMessage, updateMessage } = store.getState();
@@ -59,7 +59,7 @@ export async function runAgentInvocation(options: AgentInvokeRequest & TurnPlace
 /** Follows a turn that was running before the page was loaded, from its first event on. */
 export async function reattachAgentTurn(
   options: Pick<AgentActivity, 'agentName' | 'startedAt' | 'currentTool'> &
-    TurnPlace & { appId: string; sessionId: string },
+    TurnDeps & { appId: string; sessionId: string },
 ): Promise<{ sawTerminal: boolean; error?: string | undefined; errorCode?: string | undefined }> {
   const { store, transport = browserRuntimeTransport, signal, appId, sessionId, agentName } = options;
   dropTrailingAssistantMessages(store, agentName);
@@ -68,7 +68,7 @@ export async function reattachAgentTurn(
     transport,
     open: () => transport.reattachAgent({ appId, sessionId, agentName, fromSeq: -1 }, { signal }),
     onBinding(updates) {
-      // The chain that asked for the values is gone: what was meant for its scope is dropped with this one.
+      // The original chain is gone, so writes to its `$` scope are discarded.
       const scope = {};
       for (const [target, value] of Object.entries(updates)) applyWriteTarget(store, scope, target, value);
     },
@@ -77,7 +77,7 @@ export async function reattachAgentTurn(
   return { sawTerminal, error: reply.error, errorCode: reply.errorCode };
 }
 
-/** Removes what the agent has answered since the user last spoke to it. */
+/** Removes the agent's replies since the last user message to it. */
 export function dropTrailingAssistantMessages(store: RuntimeStore, agentName: string): void {
   const { messages, setMessages } = store.getState();
   const isReply = (message: AgentMessage) => message.agentName === agentName && message.role === 'assistant';
@@ -85,14 +85,14 @@ export function dropTrailingAssistantMessages(store: RuntimeStore, agentName: st
   setMessages(messages.filter((message, index) => index < asked || !isReply(message)));
 }
 
-interface FollowedTurn extends TurnPlace {
+interface FollowedTurn extends TurnDeps {
   transport: RuntimeTransport;
   appId: string;
   sessionId: string;
   agentName: string;
   startedAt: number;
   currentTool?: AgentActivity['currentTool'];
-  /** The message that shows the reply. Without one, the first event that has something to show makes it. */
+  /** The id of the reply's message. If absent, the first event with content creates it. */
   messageId?: string;
   open: () => AsyncIterable<AgentStreamItem>;
   onBinding?: (updates: Readonly<Record<string, unknown>>) => void;

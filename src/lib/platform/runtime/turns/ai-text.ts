@@ -1,13 +1,13 @@
 import { failureOf } from '../transport/failure.ts';
 import type { RuntimeTransport } from '../transport/transport.ts';
 
-/** The shortest time between two reports of a growing text, in milliseconds. */
+/** The minimum interval between `onText` calls. */
 export const THROTTLE_MS = 80;
 
 export type AiTextResult =
   { ok: true; text: string } | { ok: false; error: string; code?: string | undefined; status?: number | undefined };
 
-/** Generates a text and reports it while it grows: the whole text so far, at most once every 80 ms and once at the end. */
+/** Streams a generated text. Calls `onText` with the full text so far, throttled, and once at the end. */
 export async function streamAiGenerate(options: {
   transport: RuntimeTransport;
   appId: string;
@@ -42,7 +42,7 @@ export async function streamAiGenerate(options: {
   return { ok: true, text: result };
 }
 
-/** Runs at the first request, then at most once per interval, the last request of an interval included. */
+/** A throttle that runs on the leading and the trailing edge. */
 function throttled(run: () => void): { request(): void; cancel(): void } {
   let lastRun = Number.NEGATIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,14 +1,17 @@
-// System notifications for agent turns that end while nobody looks. None of this may disturb a turn: failures are ignored.
+// System notifications for agent turns that end while the window is unfocused. They are optional, so failures are
+// ignored.
 
 export const supported = (): boolean => typeof window !== 'undefined' && 'Notification' in window;
 
-/** Asks the user for permission, once, while a turn starts. */
+/** Requests notification permission when a turn starts, unless the user has already decided. */
 export function primeTurnNotification(): void {
   if (!supported() || Notification.permission !== 'default') return;
-  Promise.try(() => Notification.requestPermission()).catch(() => {});
+  Promise.try(() => Notification.requestPermission()).catch(() => {
+    // Treated like a denial: the turn runs without a notification.
+  });
 }
 
-/** A new notice replaces an earlier one of the same tag. */
+/** A notification replaces an earlier one with the same tag. */
 export function notifyTurnDone({ title, body, tag }: { title: string; body: string; tag: string }): void {
   if (!supported() || Notification.permission !== 'granted') return;
   if (document.visibilityState === 'visible' && document.hasFocus()) return;
