@@ -93,6 +93,8 @@ export const LAYERS = {
       'access',
       'design',
       'document',
+      'components/catalog.ts',
+      'components/schemas',
       'components',
       'primitives',
       'expression',
@@ -103,8 +105,11 @@ export const LAYERS = {
   ],
 };
 
-/** Folders that only the named paths may import: everything else goes through the interface in `rarezaz/shell`. */
+/** Folders that only the named paths may import. */
 export const PRIVATE_FOLDERS = {
+  // The schemas are incomplete until the catalog has joined them.
+  'src/lib/platform/dsl/components/schemas': ['src/lib/platform/dsl/components'],
+  // The host sees the desktop through the interface in `rarezaz/shell`.
   'rarezaz/shell/browser': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
   'rarezaz/shell/os': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
 };

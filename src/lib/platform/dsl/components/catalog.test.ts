@@ -2,11 +2,9 @@ import { describe, expect, expectTypeOf, it, test } from 'vitest';
 import { z } from 'zod';
 import { parse } from '../expression/evaluate.ts';
 import { splitSegments } from '../expression/segments.ts';
-import * as action from './action.ts';
-import * as ai from './ai.ts';
-import * as behavior from './behavior.ts';
 import {
   COMPONENT_CATALOG,
+  ComponentSchema,
   findComponentDef,
   isBehaviorNode,
   isPageFullBleed,
@@ -14,14 +12,17 @@ import {
   type LocalizedNodeOf,
   type NodeOf,
 } from './catalog.ts';
-import * as container from './container.ts';
-import * as data from './data.ts';
-import * as display from './display.ts';
 import { COMPONENT_EXAMPLES } from './examples.ts';
-import * as input from './input.ts';
-import * as layout from './layout.ts';
-import { type ComponentNode, ComponentSchema } from './node.ts';
-import * as status from './status.ts';
+import type { ComponentNode } from './node.ts';
+import * as action from './schemas/action.ts';
+import * as ai from './schemas/ai.ts';
+import * as behavior from './schemas/behavior.ts';
+import * as container from './schemas/container.ts';
+import * as data from './schemas/data.ts';
+import * as display from './schemas/display.ts';
+import * as input from './schemas/input.ts';
+import * as layout from './schemas/layout.ts';
+import * as status from './schemas/status.ts';
 
 describe('the catalog', () => {
   it('has one row for every component schema', () => {

@@ -1,16 +1,17 @@
 import type { z } from 'zod';
 import type { LocalizedObject } from '../primitives/localizable.ts';
-import * as action from './action.ts';
-import * as ai from './ai.ts';
-import * as behavior from './behavior.ts';
-import * as container from './container.ts';
-import * as data from './data.ts';
-import * as display from './display.ts';
 import { COMPONENT_EXAMPLES } from './examples.ts';
-import * as input from './input.ts';
-import * as layout from './layout.ts';
-import { type BaseNode, type ComponentCategory, type ComponentDef, defineNodeUnion } from './node.ts';
-import * as status from './status.ts';
+import type { BaseNode, ComponentCategory, ComponentDef } from './node.ts';
+import * as action from './schemas/action.ts';
+import * as ai from './schemas/ai.ts';
+import * as behavior from './schemas/behavior.ts';
+import { defineNodeUnion } from './schemas/component.ts';
+import * as container from './schemas/container.ts';
+import * as data from './schemas/data.ts';
+import * as display from './schemas/display.ts';
+import * as input from './schemas/input.ts';
+import * as layout from './schemas/layout.ts';
+import * as status from './schemas/status.ts';
 
 type Flags = Pick<ComponentDef, 'targets' | 'since' | 'pageUnwrapped' | 'pageFullBleed'>;
 
@@ -442,9 +443,9 @@ export const COMPONENT_CATALOG: readonly ComponentDef<ComponentType>[] = ROWS.ma
   return example === undefined ? def : { ...def, example };
 });
 
-defineNodeUnion(COMPONENT_CATALOG.map(def => def.schema));
+/** Validates any node. Every child list uses this same object, so child slots are found by identity comparison with it. */
+export const ComponentSchema = defineNodeUnion(COMPONENT_CATALOG.map(def => def.schema));
 
-// Documents validate their pages with it. Who takes it from here has a catalog for the nodes below them.
 export const { PageSchema } = layout;
 
 type Schemas = typeof action &

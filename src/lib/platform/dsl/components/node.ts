@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import type { z } from 'zod';
 
 /** The fields that every component node may carry besides the props of its type. */
 export interface BaseNode {
@@ -20,49 +20,14 @@ export interface ComponentNode extends BaseNode {
 
 export const UNKNOWN_COMPONENT_TYPE = '__unknown';
 
-const Base = {
-  id: z.string().optional(),
-  showIf: z.string().optional(),
-  version: z.int().min(1).optional(),
+/** Placeholder for a node that this host can't render. Only the tolerant loader creates one. */
+export type UnknownNode = ComponentNode & {
+  type: typeof UNKNOWN_COMPONENT_TYPE;
+  originalType: string;
+  /** Whether the type is unknown, or its props failed validation. */
+  reason: 'type' | 'props';
+  children?: ComponentNode[] | undefined;
 };
-
-/** The schema of one component type. All of them start with the same fields. */
-export function component<const Type extends string, const Props extends z.core.$ZodLooseShape>(
-  type: Type,
-  props: Props,
-) {
-  return z.object({ type: z.literal(type), ...Base, ...props });
-}
-
-let catalogSchemas: readonly z.ZodObject[] | undefined;
-
-/** Called by the catalog, which stands above the schemas that refer back to the union of them all. */
-export function defineNodeUnion(schemas: readonly z.ZodObject[]): void {
-  catalogSchemas = schemas;
-}
-
-/**
- * Validates any node. Every child list uses this very object: the places where a component holds children are found
- * by comparing schemas with it.
- */
-export const ComponentSchema: z.ZodType<ComponentNode> = z.lazy(() => {
-  if (!catalogSchemas) throw new Error('Import components/catalog.ts before validating component nodes');
-  const members = [UnknownNodeSchema, ...catalogSchemas] as const;
-  return z.discriminatedUnion('type', members, { error: 'Unknown component type' }) as z.ZodType<ComponentNode>;
-});
-
-export const Children = z.array(ComponentSchema);
-
-/** Stands where the host met a node that it cannot draw. Only the tolerant loader makes one. */
-export const UnknownNodeSchema = z.object({
-  type: z.literal(UNKNOWN_COMPONENT_TYPE),
-  originalType: z.string(),
-  /** Whether the host doesn't know the type, or the type's props failed validation. */
-  reason: z.enum(['type', 'props']),
-  children: Children.optional(),
-  ...Base,
-});
-export type UnknownNode = z.output<typeof UnknownNodeSchema>;
 
 export type ComponentCategory =
   'layout' | 'display' | 'data' | 'status' | 'input' | 'container' | 'action' | 'ai' | 'behavior';

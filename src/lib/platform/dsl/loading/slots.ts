@@ -1,7 +1,6 @@
 // Where component types hold child nodes and actions. Read from their schemas, so that a new type needs nothing here.
 import type { z } from 'zod';
-import { COMPONENT_CATALOG } from '../components/catalog.ts';
-import { ComponentSchema } from '../components/node.ts';
+import { COMPONENT_CATALOG, ComponentSchema } from '../components/catalog.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { Action } from '../primitives/actions.ts';
 import { innerSchemas } from './schema-inspection.ts';

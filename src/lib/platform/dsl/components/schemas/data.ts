@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { ActionList } from '../primitives/actions.ts';
-import { LocalizableString } from '../primitives/localizable.ts';
-import { Children, component } from './node.ts';
-import { Amount, IconName, PositiveInt, Size, StatePath, Template, Tone } from './props.ts';
+import { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
+import { Amount, IconName, PositiveInt, Size, StatePath, Template, Tone } from '../props.ts';
+import { Children, component } from './component.ts';
 
 /** Tints rows by the text of a field's value. */
 export const RowToneSchema = z.object({

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { ActionList } from '../primitives/actions.ts';
-import { LocalizableString } from '../primitives/localizable.ts';
-import { component } from './node.ts';
-import { IconName, PositiveInt, StatePath, Template } from './props.ts';
+import { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
+import { IconName, PositiveInt, StatePath, Template } from '../props.ts';
+import { component } from './component.ts';
 
 const label = LocalizableString.optional();
 const placeholder = LocalizableString.optional();

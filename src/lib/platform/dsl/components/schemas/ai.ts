@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { LocalizableString } from '../primitives/localizable.ts';
-import { component } from './node.ts';
-import { Size } from './props.ts';
+import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
+import { Size } from '../props.ts';
+import { component } from './component.ts';
 
 export const ChatPanelSchema = component('ChatPanel', {
   /** The key of one of the app's agents. */

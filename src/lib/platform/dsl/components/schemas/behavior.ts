@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { ActionList } from '../primitives/actions.ts';
-import { LocalizableString } from '../primitives/localizable.ts';
-import { component } from './node.ts';
-import { BareExpression } from './props.ts';
+import { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
+import { BareExpression } from '../props.ts';
+import { component } from './component.ts';
 
 export const TickSchema = component('Tick', {
   /** About 60 times a second at most. */
