@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
-import type { Navigate } from '#platform/runtime/actions/navigator.ts';
+import type { Navigate } from '#platform/runtime/actions/action-deps.ts';
 import { createQueryManager } from '#platform/runtime/queries/query-manager.ts';
 import { PendingInvokeResumer } from '#platform/runtime/react/pending-invoke-resumer.tsx';
 import {

@@ -5,8 +5,13 @@ import { node, root, setUp } from './setup.js';
 
 const env = setUp();
 const biome = ['check', '--error-on-warnings', ...(process.argv.includes('--fix') ? ['--write'] : [])];
+const tsc = join(root, 'node_modules/typescript/bin/tsc');
 const checks = {
-  types: [join(root, 'node_modules/typescript/bin/tsc'), '--pretty'],
+  types: [tsc],
+  // Again per environment, each with only its own globals.
+  'types of shared code': [tsc, '--project', 'tsconfig/everywhere.json'],
+  'types of pages': [tsc, '--project', 'tsconfig/pages.json'],
+  'types of the host': [tsc, '--build', 'tsconfig/host.json'],
   lint: [join(root, 'node_modules/@biomejs/biome/bin/biome'), ...biome],
   imports: [join(root, 'scripts/check-imports.js')],
 };

@@ -2,6 +2,7 @@
 import type { RunOperationReply } from '#platform/runtime/transport/transport.ts';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import type { InstalledApp, InstallResult, OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
+import type { PageBridge } from '#rarezaz/shared/page-bridge.ts';
 import type { DesktopShell, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 
 const APP_ID = 'smoke-app-1';
@@ -79,6 +80,9 @@ export async function runSmoke(shell: DesktopShell, page: ShellPage): Promise<vo
   }
   shell.exit(hasPassed ? 0 : 1);
 }
+
+declare const window: { kivoRarezaz?: PageBridge };
+declare const document: { getElementById(id: string): unknown };
 
 /** Serialized and evaluated in the page, so it must not reference outer variables. */
 async function callHost({ appId, refused, accepted }: { appId: string; refused: object; accepted: object }) {

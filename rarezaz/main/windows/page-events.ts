@@ -26,6 +26,8 @@ export async function untilListening(page: ShellPage): Promise<void> {
   await page.executeScript(`(${waitForRootView})()`).catch(() => {});
 }
 
+declare const document: { documentElement: { dataset: Record<string, string | undefined> } };
+
 /** Serialized and evaluated in the page, so it must not reference outer variables. */
 async function waitForRootView(): Promise<void> {
   while (!document.documentElement.dataset.kivoWindow) await new Promise(resolve => setTimeout(resolve, 20));

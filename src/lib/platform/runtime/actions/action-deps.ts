@@ -11,7 +11,8 @@ import type {
   RuntimeTransport,
 } from '../transport/transport.ts';
 import type { AgentInvocationResult } from '../turns/agent-turn.ts';
-import type { Navigate } from './navigator.ts';
+
+export type Navigate = (to: string) => void;
 
 /** The dependencies of an action chain. */
 export interface ActionDeps {

@@ -3,7 +3,7 @@ import type { RuntimeStore } from '../state/store.ts';
 import { parseAssetRef, withDownloadName } from '../transport/asset-ref.ts';
 import type { AssetUrlRequest, RuntimeTransport } from '../transport/transport.ts';
 
-export type Navigate = (to: string) => void;
+import type { Navigate } from './action-deps.ts';
 
 export interface NavigatorOptions {
   /** The keys of the app's pages. */

@@ -1,7 +1,13 @@
 import { fieldAt, ownField } from '#base/records.ts';
 import { readRefusal, refusedTurn } from './service-refusal.ts';
 import { readAgentEvents, readAiFrames } from './text-stream.ts';
-import { type AgentStreamItem, type RuntimeTransport, type StoredFile, TransportError } from './transport.ts';
+import {
+  type AgentStreamItem,
+  type RunOperationReply,
+  type RuntimeTransport,
+  type StoredFile,
+  TransportError,
+} from './transport.ts';
 
 // Browsers reject `keepalive` bodies over 64 KiB. Larger ones go without it, which beats not sending them.
 const KEEPALIVE_MAX_BYTES = 60 * 1024;
@@ -20,7 +26,7 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
     async runOperation({ previewSelf: _, ...request }) {
       const response = await postJson('/api/run/operation', request);
       if (!response.ok) throw await refusal(response, 'unknown');
-      const { result, sessionRenamed } = await response.json();
+      const { result, sessionRenamed } = (await response.json()) as RunOperationReply;
       return { result, sessionRenamed };
     },
 

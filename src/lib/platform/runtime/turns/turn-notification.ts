@@ -1,6 +1,15 @@
 // System notifications for agent turns that end while the window is unfocused. They are optional, so failures are
 // ignored.
 
+// Headless runs load this module too, so it declares the little that it uses of the DOM; `supported` guards every use.
+declare const window: { focus(): void };
+declare const document: { visibilityState: string; hasFocus(): boolean };
+declare const Notification: {
+  permission: string;
+  requestPermission(): Promise<string>;
+  new (title: string, options: object): { onclick: () => void; close(): void };
+};
+
 export const supported = (): boolean => typeof window !== 'undefined' && 'Notification' in window;
 
 /** Requests notification permission when a turn starts, unless the user has already decided. */
