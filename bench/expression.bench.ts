@@ -41,7 +41,7 @@ const pairs: Record<string, (state: State) => unknown> = {
   "state.rows.sum('price')": s => s.rows.reduce((total, row) => total + row.price, 0),
 };
 
-/** Keeps results alive: work whose result nobody reads may be optimised away. */
+/** Keeps results alive, so that the JIT can't eliminate the measured work as dead code. */
 let kept: unknown;
 
 function repeat(times: number, run: () => unknown): () => void {

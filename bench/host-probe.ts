@@ -1,10 +1,10 @@
-// The host as it is, with a probe in its first window, and little else that takes time to load: prints when the window
-// was first painted, how long calls of its page take, and how long the window of an app. Then the host ends.
+// Runs the real host with a probe in its first window and as few extra imports as possible. Prints the time of the
+// first paint, the latency of page calls and the time to open an app window, then exits.
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 
 interface LaunchpadProbe {
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   readonly paintedAt: number;
   /** Median milliseconds. */
   readonly emptyCall: number;
@@ -12,7 +12,7 @@ interface LaunchpadProbe {
 }
 
 export interface HostProbe extends LaunchpadProbe {
-  /** Milliseconds from the wish for an app to its drawn page. */
+  /** Milliseconds from the open request to the app's rendered page. */
   readonly appWindow: number;
 }
 
@@ -41,7 +41,7 @@ const drawnAt = (await (await loaded.promise).page.executeScript(`(${whenDrawn})
 console.log(JSON.stringify({ ...seen, appWindow: drawnAt - start } satisfies HostProbe));
 process.kill(process.pid, 'SIGTERM');
 
-/** Runs in the app's page: when its data was first seen, in milliseconds since 1970. */
+/** Runs in the app's page and resolves to the epoch milliseconds at which its data first appeared. */
 async function whenDrawn(): Promise<number> {
   const frame = () => new Promise(requestAnimationFrame);
   while (!/Notes: [1-9]/.test(document.body.textContent)) await frame();

@@ -19,7 +19,7 @@ export default async function bench(): Promise<Figure[]> {
   const display = await openDisplay();
   const env = { ...process.env, DISPLAY: display.name };
   try {
-    // The quickest start of each counts: what a busy machine adds is no part of it. The first sets the folder up.
+    // Take the fastest start, to exclude noise from machine load. The first start only initializes the data directory.
     for (let round = 0; round <= ROUNDS; round++) {
       bare.push(await firstPaintOfBareBrowser(join(folder, 'bare'), env));
       const start = Date.now();

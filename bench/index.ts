@@ -1,4 +1,4 @@
-// `npm run bench [name…]`: every figure as a ratio to its limit. Above 1 a limit is broken and the run fails.
+// `npm run bench [name…]`: prints every figure as a ratio to its limit. The run fails if a ratio exceeds 1.
 import { readdirSync } from 'node:fs';
 import type { Bench } from './measure.ts';
 

@@ -18,11 +18,11 @@ interface Rounds {
   readonly reset?: () => unknown;
 }
 
-/** The median duration of `run` in milliseconds, after a warm-up. Medians shrug off a busy machine. */
+/** The median duration of `run` in milliseconds, after a warm-up. The median is robust against machine load. */
 export const medianMs = (run: () => unknown, rounds?: Rounds): Promise<number> =>
   medianOf(() => durationMs(run, rounds), rounds);
 
-/** How many times longer `run` takes than `base`. Both run in turns, so a burst of other work slows both. */
+/** How many times longer `run` takes than `base`. They are interleaved, so a load spike slows both. */
 export const medianRatio = (run: () => unknown, base: () => unknown, rounds?: Rounds): Promise<number> =>
   medianOf(async () => (await durationMs(run, rounds)) / (await durationMs(base, rounds)), rounds);
 

@@ -13,7 +13,7 @@ const TABLE =
 const makeRows = (count: number) =>
   Array.from({ length: count }, (_, n) => ({ n, title: `Note ${n}`, done: n % 2 === 0, tags: ['home', 'garden'] }));
 
-/** The same work without the platform: one connection, one prepared statement. */
+/** The baseline without the platform: one connection, one prepared statement. */
 function bareCollection() {
   const sqlite = new DatabaseSync(':memory:');
   sqlite.exec(TABLE);

@@ -2,7 +2,7 @@ import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { openAppStage } from '#test/support/pages/app-stage.ts';
 import { type Bench, medianOf } from './measure.ts';
 
-/** Ten nodes as a page of records has them, with six expressions. A write to `name` changes what two of them show. */
+/** Ten nodes with six expressions, typical of a page of records. Writing `name` changes two of them. */
 const record = (n: number): ComponentNode => ({
   type: 'Card',
   title: `Record ${n} of {{ state.total }}`,

@@ -3,7 +3,7 @@ import { type Bench, medianMs } from './measure.ts';
 
 const WRITES = 1000;
 
-/** A session as a busy page has it: each component watches the state, and rows stand in it and beside it. */
+/** A session of a busy page: every component subscribes to the state, with rows in the state and in a collection. */
 function session(rowCount: number) {
   const rows = Array.from({ length: rowCount }, (_, id) => ({ id, title: `Row ${id}`, done: false }));
   const store = createRuntimeStore({ state: { rows, filter: { text: '', owner: { id: 1 } } } });

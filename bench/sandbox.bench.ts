@@ -22,7 +22,7 @@ const operations = {
   ...Object.fromEntries(Array.from({ length: CACHED_BODIES }, (_, i) => [`new${i}`, own(`async () => ${i}`)])),
 };
 
-/** A message to a process that does nothing but send it back. */
+/** The baseline: an IPC round trip to an echo process. */
 async function roundTripMs(): Promise<number> {
   const child = fork(join(import.meta.dirname, 'echo-process.js'), { execArgv: [] });
   let arrived: (() => void) | undefined;

@@ -31,7 +31,7 @@ async function firstPaint(): Promise<Figure> {
   const shell: number[] = [];
   const display = await openDisplay();
   const env = { ...process.env, DISPLAY: display.name };
-  // The quickest start of each counts: what a busy machine adds is no part of it. The first sets the folder up.
+  // Take the fastest start, to exclude noise from machine load. The first start only initializes the data directory.
   for (let start = 0; start <= STARTS; start++) {
     bare.push(await firstPaintOfBareBrowser(join(folder, 'bare'), env));
     shell.push(await firstPaintOfShell(folder, env));
@@ -83,7 +83,7 @@ async function calls(): Promise<Figure[]> {
     return times;
   })()`)) as Record<'nothing' | 'take' | 'give', number[]>;
   await close();
-  // Such a call takes as long as the machine needs to wake two processes, which changes from one moment to the next.
+  // An empty call is dominated by the scheduler's wake-up latency, which fluctuates; use the quietest batch.
   const batches = Array.from({ length: CALLS / 50 }, (_, index) => times.nothing.slice(index * 50, index * 50 + 50));
   const rate = (durations: readonly number[]): number => (MEGABYTES * 1000) / Math.min(...durations);
   const fast = { limit: 50, unit: 'MB/s', atLeast: true } as const;

@@ -22,7 +22,7 @@ const bench: Bench = async () => {
   await local.insert(apps).values(app);
   await local.insert(sessions).values({ id: 'session', ownerId: 'user', appId: 'app', createdAt });
 
-  // Of all tables that get many rows, this one leaves the least work to the driver, so the builders weigh most.
+  // Among the large tables this one is the cheapest for the driver, so the query builder's overhead shows most.
   const row = { ownerId: 'user', sessionId: 'session', appId: 'app', kind: 'operation.call', createdAt } as const;
   const insert = (id: number) => local.insert(sessionLogs).values({ ...row, id: `${id}`, payload: { id } });
   const ids = Array.from({ length: 5000 }, (_, id) => id);

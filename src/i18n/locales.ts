@@ -1,9 +1,9 @@
-/** The languages of the host's own interface. Where tags match only by language, the first one here wins. */
+/** The host's interface locales. When tags match only by language, the first one here wins. */
 export const locales = ['en', 'zh-Hans', 'ja'] as const;
 export type UiLocale = (typeof locales)[number];
 export const defaultUiLocale: UiLocale = 'en';
 
-/** The first supported locale in a list of language tags such as "ja, en;q=0.5", by weight, then by place. */
+/** The best supported locale in an Accept-Language list such as "ja, en;q=0.5": by weight, then by position. */
 export function pickLocaleFromAcceptLanguage(header: string | null | undefined): UiLocale | null;
 export function pickLocaleFromAcceptLanguage<L extends string>(
   header: string | null | undefined,
@@ -32,7 +32,7 @@ function readEntry(entry: string): { tag: string; weight: number } {
   return { tag, weight: Number.isFinite(weight) ? weight : 0 };
 }
 
-/** The supported locale that serves a language tag, spelled as in the list. */
+/** The supported locale that matches a language tag, spelled as in `supportedLocales`. */
 export function lookupSupported<L extends string>(candidate: string, supportedLocales: readonly L[]): L | null {
   const equal = (tag: string) => supportedLocales.find(locale => locale.toLowerCase() === tag.toLowerCase());
   const language = primarySubtag(candidate);
@@ -44,7 +44,7 @@ export function lookupSupported<L extends string>(candidate: string, supportedLo
   );
 }
 
-/** Names the script of a Chinese tag by its region, since it is the script that readers need. */
+/** Infers the script of a Chinese tag from its region: catalogs differ by script, not by region. */
 export function inferScript(tag: string): string {
   const [language = '', detail = ''] = tag.toLowerCase().split('-');
   if (language !== 'zh') return tag;

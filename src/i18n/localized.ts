@@ -1,7 +1,7 @@
 import { ownField } from '#base/records.ts';
 import type { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
 
-/** The text of an app's localizable value for a locale. Locale codes are compared as they are written. */
+/** Picks a locale's string from a localizable value. Locale codes are compared verbatim. */
 export function pickLocalized(value: LocalizableString, locale?: string | null, defaultLocale = 'en'): string {
   if (typeof value === 'string') return value;
   const candidates = [ownField(value, locale ?? ''), ownField(value, defaultLocale), ...Object.values(value)];

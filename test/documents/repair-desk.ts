@@ -1,6 +1,6 @@
 /**
- * A whole desktop app as its document: a workshop that takes in bicycles for repair. Every section is in use. Its keys
- * stand in the declared order with all defaults written, so reading it yields the same JSON. Take a copy to change it.
+ * A complete desktop app, a bicycle repair desk, that uses every section. Its keys are in the declared order with all
+ * defaults written out, so parsing yields the same JSON. Clone it before mutating.
  */
 export const REPAIR_DESK = {
   version: '0.1',

@@ -25,7 +25,7 @@ afterAll(async () => {
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const sessionOf = (page: Page) => page.url().split('/s/')[1];
 
-test("an app's sessions can be named, left and deleted, the open one too", async () => {
+test("an app's sessions can be renamed, switched and deleted, including the open one", async () => {
   await launcher.evaluate(() => {
     location.hash = '/app/invoice-book';
   });
@@ -52,21 +52,21 @@ test("an app's sessions can be named, left and deleted, the open one too", async
   await remove();
   await shows('Winter');
   expect(sessionOf(launcher)).toBeUndefined();
-  // The address stays as it is now, and the host has to make a new session.
+  // The route doesn't change, so the host must create a new session.
   await switcher.click();
   await remove();
   await shows('Invoice book');
   await button(launcher, 'Back').click();
 });
 
-/** What the host has kept of the app's newest session. */
+/** The stored state of the app's newest session. */
 const savedState = () =>
   launcher.evaluate(async () => {
     const opened = await window.kivoRarezaz?.invoke('apps.open', { appId: 'invoice-book' });
     return JSON.stringify((opened as OpenedApp).initialState);
   });
 
-test('an app is used, its host is cut off, and all is there again', async () => {
+test("an app's data and state survive killing the host", async () => {
   await button(launcher, 'Open Invoice book').click();
   const app = await host.window(APP);
   await button(app, 'Customers').click();
@@ -96,7 +96,7 @@ test('an app is used, its host is cut off, and all is there again', async () => 
   const name = again.getByLabel('Name');
   expect(await name.inputValue()).toBe('Half a na');
 
-  // A reload and an orderly end leave no time for the usual saving, and lose nothing either.
+  // A reload and a graceful quit must flush the debounced save.
   await name.fill('Half a nam');
   await again.reload();
   expect(await name.inputValue()).toBe('Half a nam');

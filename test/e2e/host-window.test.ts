@@ -44,7 +44,7 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-test('the first page misses nothing of what the host was started with', async () => {
+test('the first page receives every launch request', async () => {
   await vi.waitFor(async () => {
     const seen = await run(`return [location.hash, document.querySelector('[role=status]')?.textContent]`);
     expect(seen).toEqual(['#/install/another', expect.stringMatching(/./)]);
@@ -77,7 +77,7 @@ test('a page runs no script but its own', async () => {
   expect(ran).toBe('undefined');
 });
 
-test('a page knows a stream’s id before the stream ends, however soon that is', async () => {
+test('a page receives a stream’s id before its end frame', async () => {
   const told = await run(`
     const told = [];
     const ended = new Promise(resolve => kivoRarezaz.on('stream:frame', frame => { told.push(frame); resolve(); }));

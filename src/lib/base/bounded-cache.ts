@@ -1,6 +1,6 @@
 /**
- * A map that forgets what was not used for long. Entries live in two generations; when the young one is full it
- * becomes the old one, whose entries are lost unless they are read again.
+ * An approximate LRU cache with two generations: when the young one is full it replaces the old one, whose entries are
+ * evicted unless they are read again.
  */
 export class BoundedCache<V extends object> {
   readonly #limit: number;

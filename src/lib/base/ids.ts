@@ -1,4 +1,4 @@
-// Pages served without encryption have no `randomUUID`.
+// `crypto.randomUUID` exists only in secure contexts.
 const uuid = (): string | undefined => globalThis.crypto?.randomUUID?.();
 const randomDigits = (): string => Math.random().toString(36).slice(2);
 

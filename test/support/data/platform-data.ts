@@ -33,7 +33,7 @@ export async function addUser(id: string, values: Partial<typeof users.$inferIns
   return id;
 }
 
-/** The smallest document of an app, with what the test is about. */
+/** A minimal app document with the given fields. */
 export const appSpec = (values: Readonly<Record<string, unknown>> = {}) => ({
   version: '0.1',
   meta: { id: 'app', name: 'App' },

@@ -1,6 +1,6 @@
 import type { UserViewer } from '#modules/apps/viewer.ts';
 
-/** The person at a machine, as the host knows them. */
+/** The device user. */
 export function deviceViewer(id: string, role: 'user' | 'admin' = 'user'): UserViewer {
   const user = {
     id,

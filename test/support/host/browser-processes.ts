@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** The processes of browsers with a profile in that folder that are still alive, the browser itself first. */
+/** The PIDs of live browser processes whose profile is in `folder`, the main process first. */
 export function browserProcesses(folder: string): number[] {
   const found: [isHelper: boolean, pid: number][] = [];
   for (const name of readdirSync('/proc')) {
@@ -9,7 +9,7 @@ export function browserProcesses(folder: string): number[] {
       const command = readFileSync(`/proc/${name}/cmdline`, 'utf8');
       if (command.includes(`--user-data-dir=${folder}`)) found.push([command.includes('--type='), Number(name)]);
     } catch {
-      // It has ended since.
+      // The process has exited meanwhile.
     }
   }
   return found.sort(([a], [b]) => Number(a) - Number(b)).map(([, pid]) => pid);

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Makes a program in the folder that starts the usual browser with one more switch. */
+/** Writes a wrapper script that starts the browser with one more command-line switch. */
 export function browserWith(option: string, folder: string): string {
   const path = join(folder, 'browser.sh');
   const program = process.env.KIVO_BROWSER ?? 'chromium';

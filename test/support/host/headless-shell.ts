@@ -5,14 +5,14 @@ import { BrowserShell, type BrowserShellOptions } from '#rarezaz/shell/browser/b
 
 export interface HeadlessShell {
   readonly shell: BrowserShell;
-  /** A folder of this shell alone; it goes with the shell. */
+  /** A temporary folder, removed by `close`. */
   readonly folder: string;
   /** Exit codes with which the shell would have ended the process. */
   readonly exits: readonly number[];
   close(): Promise<void>;
 }
 
-/** The real shell without a display, showing the given pages: texts by file name. */
+/** The real shell, headless, serving `pages` (content by file name). */
 export function headlessShell(
   pages: Readonly<Record<string, string>>,
   options: Partial<BrowserShellOptions> = {},

@@ -1,4 +1,4 @@
-// A web server for tests that answers over https as example.org and its subdomains. Its key protects nothing.
+// An HTTPS test server for example.org and its subdomains. Its key is not a secret.
 import type { RequestListener } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';

@@ -10,9 +10,9 @@ import { browserWith } from './browser-with.ts';
 
 const PROGRAM = join(import.meta.dirname, '../../../rarezaz/main/index.ts');
 
-/** The whole program as a process of its own, with invisible windows that a test can look into and operate. */
+/** The whole program as a child process, with headless windows that a test drives through Playwright. */
 export class RunningHost {
-  /** Outlives the process, as on a person's machine. */
+  /** Survives restarts of the host. */
   readonly #folder = mkdtempSync(join(tmpdir(), 'running-host-'));
   readonly #env: NodeJS.ProcessEnv;
   #process: ChildProcess | undefined;
@@ -21,7 +21,7 @@ export class RunningHost {
   constructor(env: NodeJS.ProcessEnv = {}) {
     this.#env = {
       ...process.env,
-      // A second way into the browser, beside the host's own.
+      // A CDP port for Playwright, besides the host's own pipe.
       KIVO_BROWSER: browserWith('--remote-debugging-port=0', this.#folder),
       KIVO_RAREZAZ_DATA_DIR: join(this.#folder, 'data'),
       ...env,
@@ -54,15 +54,15 @@ export class RunningHost {
     });
   }
 
-  /** Ends the host without giving it time for anything, as a power cut would. */
+  /** SIGKILL: no shutdown steps run. */
   kill = (): Promise<void> => this.#end('SIGKILL');
 
-  /** Ends the host in order, as logging out of the desktop does. */
+  /** SIGTERM: a graceful quit, as at logout. */
   quit = (): Promise<void> => this.#end('SIGTERM');
 
   async remove(): Promise<void> {
     await this.kill();
-    // What is left of the browser would make the folder anew.
+    // A browser process that is still exiting would recreate the folder.
     await vi.waitFor(() => expect(browserProcesses(this.#folder)).toEqual([]));
     rmSync(this.#folder, { recursive: true, force: true });
   }
@@ -71,6 +71,7 @@ export class RunningHost {
     const running = this.#process;
     this.#process = undefined;
     if (running?.exitCode === null && running.kill(signal)) await once(running, 'exit');
+    // The connection may have died with the host.
     await this.#browser?.close().catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-// A host of one page, run as a process of its own: prints what happens to it, one JSON text a line.
+// A one-page host, run as a child process. Prints its events as JSON lines.
 import { join } from 'node:path';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 

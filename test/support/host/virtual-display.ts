@@ -2,19 +2,19 @@ import { spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
 
 export interface Display {
-  /** For the environment of programs that open windows. */
+  /** The value for `DISPLAY`. */
   readonly name: string;
   close(): void;
 }
 
-/** The display of this machine, else one that nobody sees, as people have windows and not only pages. */
+/** The machine's display, else an Xvfb one, so that real windows are measured and not only pages. */
 export async function openDisplay(): Promise<Display> {
   return process.env.DISPLAY ? { name: process.env.DISPLAY, close() {} } : openVirtualDisplay();
 }
 
 /** With a window manager windows have frames, and can be hidden and held to their sizes. */
 export async function openVirtualDisplay(windowManager?: string): Promise<Display> {
-  // Without "noreset" it starts anew, and ends all other programs, when its only program leaves.
+  // Without `-noreset`, Xvfb resets and drops connecting clients when its last client disconnects.
   const server = spawn('Xvfb', ['-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
@@ -23,7 +23,7 @@ export async function openVirtualDisplay(windowManager?: string): Promise<Displa
     (server.stdio[3] as Readable).once('data', data => resolve(String(data).trim()));
   });
   const name = `:${number}`;
-  // It ends with its display.
+  // The window manager exits with its display.
   if (windowManager) spawn(windowManager, [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore' });
   return { name, close: () => void server.kill() };
 }

@@ -26,7 +26,7 @@ const cache = {
 
 export const storeOf = (sessionId: string) => sessions.get(sessionId)?.store.getState();
 
-/** What the host of the apps has heard: where they sent the person, and what they want of the desktop. */
+/** What apps sent to their host: navigation targets and integration models. */
 export const heard = { targets: [] as string[], models: [] as RarezazIntegrationModel[] };
 
 const commandListeners = new Set<(commandId: string) => void>();
@@ -42,7 +42,7 @@ const bridge: RarezazBridge = {
   },
 };
 
-/** Fails to be drawn while the session's state says so. */
+/** Throws while rendering when the session state says so. */
 function Fuse(): ReactNode {
   if (useRuntimeStore(({ state }) => state.blown)) throw new Error('the fuse has blown');
   return null;

@@ -11,7 +11,7 @@ declare const window: {
   tested: typeof AppPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
 };
 
-/** A page of the real browser that runs apps, while the test plays the service behind them. */
+/** A real browser page that runs apps, with the test standing in for the service. */
 export interface AppStage extends TestPage {
   /** Runs an app in a session of its own, in place of the one before. */
   show(spec: Partial<AppSpec>, props?: Partial<StagedAppProps>): Promise<void>;
@@ -20,13 +20,13 @@ export interface AppStage extends TestPage {
   /** The state of the session shown. */
   state(): Promise<SessionState>;
   setState(path: string, value: unknown): Promise<void>;
-  /** Writes what the page shows, and tells how many milliseconds pass until it is drawn and laid out again. */
+  /** Writes state that the page shows, and returns the milliseconds until render and layout are done. */
   timeWrite(path: string, value: unknown): Promise<number>;
-  /** What the host of the apps has heard. */
+  /** What the apps have sent to their host. */
   heard(): Promise<typeof AppPage.heard>;
-  /** Sends the app a command, as the host does when a person chooses it. */
+  /** Sends the app a host command, as a menu click does. */
   sendCommand(commandId: string): Promise<void>;
-  /** What the apps saved, the last one last. */
+  /** The saved session states, oldest first. */
   readonly saved: SessionState[];
 }
 
@@ -84,7 +84,7 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
           const before = document.body.textContent;
           const start = performance.now();
           window.tested.storeOf(id)?.setState(path, value);
-          // React draws in a microtask that it has asked for by now.
+          // React has already queued its render as a microtask.
           await new Promise<void>(queueMicrotask);
           document.body.getBoundingClientRect();
           const duration = performance.now() - start;

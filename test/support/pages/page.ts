@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { loadBundle } from './bundle.ts';
 
-/** Nothing listens there: a test answers the requests that it expects. */
+/** No server listens there: tests intercept requests with `page.route`. */
 const ORIGIN = 'https://app.test/';
 const EMPTY_PAGE = '<!doctype html><html lang="en"><div id="root"></div></html>';
 
@@ -11,9 +11,8 @@ export interface TestPage {
 }
 
 /**
- * Opens an empty page of the real browser in which `window.tested` holds the exports of a module, and beside them
- * React's `createElement` and `draw`, which draws a node in place of the one before and is done when it returns.
- * Stylesheets that the module imports are in force.
+ * Opens an empty page in the real browser. `window.tested` holds the module's exports, React's `createElement`, and
+ * `draw`, which renders a node synchronously in place of the previous one. Stylesheets that the module imports apply.
  */
 export async function openTestPage(module: string): Promise<TestPage> {
   const [script, browser] = await Promise.all([loadBundle(module), startBrowser()]);
@@ -25,15 +24,15 @@ export async function openTestPage(module: string): Promise<TestPage> {
   return { page, close: () => browser.close() };
 }
 
-/** Stops the page's clock until the test runs or resumes it, so that nothing happens there while the machine is slow. */
+/** Pauses the page's fake clock, so that no timer fires on a slow machine until the test advances it. */
 export async function stopClock({ clock }: Page, time = Date.now()): Promise<void> {
   await clock.install({ time });
-  // It runs until then, and can't be stopped at a time that has passed.
+  // The clock runs until paused, and `pauseAt` rejects a time in the past.
   await clock.pauseAt(time + 60_000);
 }
 
 function startBrowser(): Promise<Browser> {
   const executablePath = process.env.KIVO_BROWSER ?? '/usr/bin/chromium';
-  // The browser refuses to run its sandbox as root.
+  // Chromium can't use its sandbox as root.
   return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
 }

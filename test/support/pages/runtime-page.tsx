@@ -1,4 +1,4 @@
-// A small running app for tests in the browser: it shows the time through a query, and knows one key.
+// A small running app for browser tests: it shows the time through a query and binds one key.
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { IntlProvider } from 'use-intl';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
@@ -16,7 +16,7 @@ export const seen = {
   fetches: [] as unknown[],
   keys: 0,
   signals: new Set<AbortSignal>(),
-  /** For each page taken down, whether its signal was aborted right after that. */
+  /** For each unmounted page, whether its signal was aborted right afterwards. */
   endings: [] as boolean[],
 };
 

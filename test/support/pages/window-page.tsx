@@ -1,4 +1,4 @@
-// A window's real root over a host that a test plays.
+// A window's real root view over a scripted host.
 import '#rarezaz/renderer/styles.css';
 import type { ReactNode } from 'react';
 import { IntlProvider } from 'use-intl';
@@ -13,7 +13,7 @@ const replies = new Map<string, unknown>([
   ['updater.state', { phase: 'unsupported', reason: 'unpackaged' }],
 ]);
 
-/** From now on the host answers the channel so; a text is the message of a refusal. */
+/** Sets the host's reply for a channel; a string makes it reject with that message. */
 export const answer = (channel: string, reply: unknown): void => void replies.set(channel, reply);
 
 export const bridge = createScriptedBridge(

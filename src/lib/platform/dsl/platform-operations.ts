@@ -1,4 +1,4 @@
-/** What is known of a built-in operation without its handler. */
+/** A built-in operation's metadata, without its handler. */
 export interface PlatformOperationFacts<Name extends string = string> {
   readonly name: Name;
   readonly effect: 'read' | 'write';
@@ -8,7 +8,7 @@ export interface PlatformOperationFacts<Name extends string = string> {
   readonly since?: string;
   /** Absent means every target. */
   readonly targets?: readonly 'rarezaz'[];
-  /** Needs to know who pays. */
+  /** Requires a `MeterIdentity`. */
   readonly metered?: boolean;
   /** Where a desktop host runs it: on the device, or by a call to the service. */
   readonly servedBy: 'host' | 'service';
@@ -42,11 +42,11 @@ const FACTS = [
   { name: 'platform.rarezaz.notify', effect: 'write', ...desktop },
 ] as const satisfies readonly PlatformOperationFacts[];
 
-/** Handlers are attached by name: a table keyed by this type can't forget one. */
+/** Handlers are attached by name: a table keyed by this type must be exhaustive. */
 export type PlatformOperationName = (typeof FACTS)[number]['name'];
 
 /**
- * The built-in operations in registry order. Kept apart from their handlers, since the matching of documents with host
- * versions runs in pages too.
+ * The built-in operations in registry order. Separate from their handlers, because the compatibility check also runs in
+ * pages.
  */
 export const PLATFORM_OPERATION_FACTS: readonly PlatformOperationFacts<PlatformOperationName>[] = FACTS;

@@ -1,5 +1,5 @@
-// Who may do what in an app: the stored form of a document's access rules, and the tests against them. The host
-// process and every page run the same functions, so nothing here reads a database or throws.
+// Access control: the compiled form of a document's access rules, and the checks against it. Runs in the host and in
+// pages, so nothing here reads a database or throws.
 
 import { isPlainRecord, ownField, parseJson } from '#base/records.ts';
 import type { AccessSubject, AppAccess, CollectionAccess } from '../document/access-schema.ts';
@@ -13,7 +13,7 @@ export interface CompiledOperationAccess {
   readonly runAs?: 'app';
 }
 
-/** The stored form of a document's `access` block. Never changed after it was compiled, so dispatches share it. */
+/** The stored form of a document's `access` block. Immutable, so dispatches share it. */
 export interface CompiledAccessPolicy {
   readonly v: 1;
   readonly roles: readonly string[];
@@ -23,7 +23,7 @@ export interface CompiledAccessPolicy {
   readonly pages: Readonly<Record<string, AccessSubject>>;
 }
 
-/** What a subject is tested against. */
+/** What a subject is checked against. */
 export interface AccessStanding {
   /** The caller's effective role ids. */
   readonly roles: readonly string[];
@@ -40,7 +40,7 @@ export interface AccessContext extends AccessStanding {
   readonly elevated?: boolean;
 }
 
-/** What is known of a caller before the policy is applied. */
+/** What is known about a caller before the policy is applied. */
 export interface ViewerAccessFacts {
   readonly isOwner: boolean;
   readonly signedIn: boolean;
@@ -61,7 +61,7 @@ export const EMPTY_ACCESS_POLICY: CompiledAccessPolicy = Object.freeze({
   pages: Object.freeze({}),
 });
 
-/** The names that may stand for an assignee field. The name ends up inside a query, so nothing else gets there. */
+/** Valid assignee field names. The name is interpolated into SQL, so this prevents injection. */
 export const ASSIGNEE_FIELD_RE = /^[A-Za-z][A-Za-z0-9_]{0,63}$/;
 
 const distinct = (ids: readonly string[]) => [...new Set(ids)];
@@ -81,7 +81,7 @@ export function pickSubjects<Field extends string>(
   return picked;
 }
 
-/** Compiles each rule of a map and leaves out those of which nothing remains. */
+/** Compiles each rule of a map and drops those that come out empty. */
 function compileRules<Rule, Compiled extends object>(
   rules: Readonly<Record<string, Rule>> | undefined,
   compile: (rule: Rule) => Compiled,
@@ -112,7 +112,7 @@ export function compileAccessPolicy(spec: { readonly access?: AppAccess | undefi
   };
 }
 
-/** Reads a stored policy, as JSON text or already parsed; null means that it has to be compiled again. */
+/** Parses a stored policy, given as JSON or as an object; null means that it must be recompiled. */
 export function parseStoredAccessPolicy(stored: unknown): CompiledAccessPolicy | null {
   const value = typeof stored === 'string' ? parseJson(stored) : stored;
   if (!isPlainRecord(value) || value.v !== 1 || !Array.isArray(value.roles)) return null;
@@ -140,7 +140,7 @@ export function effectiveRoles(
   return distinct([...(viewer.memberRoles ?? []), ...policy.defaultRoles].filter(id => policy.roles.includes(id)));
 }
 
-/** The roles the owner holds: the chosen ones, or all where no choice stands. */
+/** The owner's roles: the chosen ones, or all if none were chosen. */
 export function ownerEffectiveRoles(
   policy: CompiledAccessPolicy,
   chosenRoles: readonly string[] | null | undefined,
@@ -164,7 +164,7 @@ export function subjectAllows(subject: AccessSubject, caller: AccessStanding): b
   if (caller.bypass || subject === 'everyone') return true;
   if (subject === 'owner') return caller.isOwner;
   if (subject === 'signedIn') return caller.signedIn || caller.isOwner;
-  // Stored policies are not validated inside: whatever else stands here admits nobody.
+  // Stored policies are not validated in depth: deny on any unexpected value.
   return Array.isArray(subject) && subject.some(id => caller.roles.includes(id));
 }
 
@@ -180,7 +180,7 @@ export function collectionSubject(
   return action !== 'read' && writes === 'owner' ? 'owner' : 'everyone';
 }
 
-/** The field whose users may still read or update a row that the rules refuse them, or null. */
+/** The field that names users who may read or update a row although the rules deny them, or null. */
 export function assigneeFallback(
   policy: CompiledAccessPolicy,
   collection: string,
@@ -191,7 +191,7 @@ export function assigneeFallback(
   return validAssignee(ownField(policy.collections, collection)?.assignee) ?? null;
 }
 
-/** Words for refusal messages. */
+/** Describes a subject for access-denied messages. */
 export function describeSubject(subject: AccessSubject): string {
   if (Array.isArray(subject)) return `roles: ${subject.join(', ')}`;
   if (subject === 'signedIn') return 'signed-in users';

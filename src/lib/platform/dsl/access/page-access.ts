@@ -1,14 +1,14 @@
-// Which page an app shows, and which ones a viewer may open. This only shapes what is shown: the data is protected by
-// the rules of collections and operations.
+// Which page an app shows, and which ones a viewer may open. This only affects the UI: data is protected by the rules
+// of collections and operations.
 
 import { ownField } from '#base/records.ts';
 import type { AccessSubject } from '../document/access-schema.ts';
 import { subjectAllows } from './access.ts';
 
-/** The key of the session state that holds the key of the page shown. */
+/** The session state key that holds the current page's key. */
 export const PAGE_STATE_KEY = '__page';
 
-/** The viewer as a page knows it. */
+/** The viewer, as known to a page. */
 export interface PageAccessViewer {
   readonly kind: 'user' | 'guest';
   readonly isOwner: boolean;
@@ -30,8 +30,8 @@ export function canViewPage(
 }
 
 /**
- * The page to show: the requested one, even where the viewer may not open it (the router says so in its place), else
- * the first that the viewer may open, else the first.
+ * The page to show: the requested one, even if forbidden (the router then shows a notice), else the first that the
+ * viewer may open, else the first.
  */
 export function pickCurrentPage(
   pages: readonly string[],

@@ -1,5 +1,5 @@
-// What a desktop app declares of its permissions, for the operations that need them. Without imports that run, so that
-// operations and the matching of documents with host versions can both stand on it.
+// The permissions that a desktop app declares, and the operations that need them. Type imports only, so that both the
+// operations and the compatibility check can depend on it.
 import type { AppMeta, AppTarget } from '../document/app-meta.ts';
 import type { RarezazPermissions } from '../document/rarezaz.ts';
 
@@ -27,7 +27,7 @@ export function hasRarezazPermission(
   return permissions[kind] === true;
 }
 
-/** Names what an app has to declare to be granted a permission. */
+/** Tells an app's author what to declare to get a permission. */
 export function permissionDeclarationHint(kind: RarezazPermissionKind): string {
   const path = `meta.rarezaz.permissions.${kind}`;
   return kind === 'fs.read' || kind === 'fs.write' ? `${path} (e.g. ["picked"])` : `${path}: true`;

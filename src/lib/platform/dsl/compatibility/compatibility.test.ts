@@ -13,7 +13,7 @@ const missing = (spec: unknown) =>
     [kind, name, detail].filter(Boolean).join(' '),
   );
 
-test('a whole app: what it needs, and the first host that can run it', () => {
+test('the requirements and minimum host version of a complete app', () => {
   const { requires, report, minHostVersion } = checkSpecAgainstHost(REPAIR_DESK);
   expect(report).toEqual({ ok: true, missing: [] });
   expect(minHostVersion).toBe('1.6.1');
@@ -100,7 +100,7 @@ test('a whole app: what it needs, and the first host that can run it', () => {
   ]);
 });
 
-test('a document of any form has requirements', () => {
+test('requirements can be computed for malformed documents', () => {
   const nothing = { envelope: '', components: {}, actions: [], ops: [], features: [], rarezaz: [] };
   for (const spec of [null, undefined, [], 'text', { version: 1, pages: [], operations: [], agents: {}, meta: 1 }]) {
     expect(computeSpecRequirements(spec)).toEqual(nothing);
@@ -113,7 +113,7 @@ test('a document of any form has requirements', () => {
   ]);
 });
 
-test('components need their highest revision, in an order that no machine changes', () => {
+test('components require their highest revision, in a locale-independent order', () => {
   const { components } = computeSpecRequirements(
     page({ type: 'Card', version: 2 }, { type: 'Card' }, { type: 'card', version: 0 }, { type: 'Badge', version: '9' }),
   );
@@ -147,7 +147,7 @@ test('operations are found in actions, queries and bodies', () => {
   });
 });
 
-test('desktop declarations need each field, and each word that a field may hold', () => {
+test('desktop declarations require each field and each enum value', () => {
   const rarezaz = {
     window: { titleBar: 'Inset', glow: 'soft' },
     permissions: { fs: { read: ['picked'] } },
@@ -178,7 +178,7 @@ test('every capability has a first version, and this host offers them all', () =
   expect([first.ops, first.features, first.rarezaz].map(list => list.length)).toEqual([14, 15, 0]);
 });
 
-test('given requirements stand for the document', () => {
+test('supplied requirements take precedence over the document', () => {
   const requires = computeSpecRequirements(page());
   const check = checkSpecAgainstHost({ version: '9' }, requires);
   expect(check).toEqual({ requires, report: { ok: true, missing: [] }, minHostVersion: '1.0.0' });
@@ -199,7 +199,7 @@ test.each([
   expect(compareSemver(a, b)).toBe(order);
 });
 
-test('permissions count as declared, and say how to declare them', () => {
+test('permissions follow the declaration and come with a declaration hint', () => {
   expect(hasRarezazPermission({ fs: { read: ['picked'], write: [] } }, 'fs.read')).toBe(true);
   expect(hasRarezazPermission({ fs: { read: ['picked'], write: [] } }, 'fs.write')).toBe(false);
   expect(hasRarezazPermission(undefined, 'shell')).toBe(false);

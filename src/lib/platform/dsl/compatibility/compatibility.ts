@@ -20,7 +20,7 @@ import {
 export interface HostCapabilities {
   readonly hostVersion: string;
   readonly envelope: readonly string[];
-  /** Component type to the newest revision that the host draws. */
+  /** Component type to the newest revision that the host renders. */
   readonly components: Readonly<Record<string, number>>;
   readonly actions: readonly string[];
   readonly ops: readonly string[];
@@ -96,7 +96,7 @@ export function isCompatible(requires: SpecRequirements, host: HostCapabilities)
   return { ok: missing.length === 0, missing };
 }
 
-/** The highest first version among all that is required. What the table doesn't know never raises it. */
+/** The highest `since` version among the requirements. Entries that the table doesn't know are ignored. */
 export function minHostVersionFor(requires: SpecRequirements, table: SinceTable, baseline: string): string {
   const keys = [
     ...Object.keys(requires.components).map(type => `component:${type}`),
@@ -108,9 +108,9 @@ export function minHostVersionFor(requires: SpecRequirements, table: SinceTable,
   }, baseline);
 }
 
-/** Judges a document by its requirements, as given or else computed from it. */
+/** Checks a document's requirements, supplied or computed, against this host. */
 export function checkSpecAgainstHost(spec: unknown, requires = computeSpecRequirements(spec)): SpecHostCheck {
-  // A record that another version wrote may lack a list: it then needs nothing of that kind.
+  // A record written by another host version may lack a list: treat it as empty.
   const complete = { ...computeSpecRequirements(null), ...requires };
   return {
     requires,

@@ -1,11 +1,11 @@
-// What a document can use beyond components, actions and operations. Tested on unchecked documents.
+// Detects features beyond components, actions and operations in unvalidated documents.
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 
 type Detector = (spec: unknown) => boolean;
 
 /**
- * Whether an `allowedOperations` list, of an agent or of an `agent.invoke` action, names a desktop operation. Looks from
- * one end of a list to the next: a pattern over the whole text would take minutes for lists nested by a hostile author.
+ * Whether an `allowedOperations` list, of an agent or an `agent.invoke` action, names a desktop operation. Scans list
+ * by list: one regular expression over the whole JSON would backtrack for minutes on hostile nesting.
  */
 const agentsUseDeviceOps: Detector = spec =>
   JSON.stringify(spec)
@@ -50,7 +50,7 @@ export const FEATURE_DETECTORS = {
     ['fontId', 'displayFontId'].some(font => typeof fieldAt(spec, 'meta', 'theme', font) === 'string'),
   'meta.shell': isMapAt('meta', 'shell'),
   'meta.target.rarezaz': isAt('rarezaz', 'meta', 'target'),
-  // An older host refuses the whole document for a preset it doesn't know.
+  // An older host rejects the whole document for an unknown preset.
   'meta.theme.preset.rarezaz-native': isAt('rarezaz-native', 'meta', 'theme', 'preset'),
   'pages.multi': spec => sizeOf(fieldAt(spec, 'pages')) > 1,
 } as const satisfies Record<string, Detector>;

@@ -1,7 +1,7 @@
-/** This host's version. The service and the windows are told it. */
+/** This host's version, as reported to the service and the pages. */
 export const HOST_VERSION = '1.6.1';
 
-/** Compares the first three numbers of two version texts. What follows a number in its part doesn't count. */
+/** Compares major, minor and patch. Suffixes such as "-beta" are ignored. */
 export function compareSemver(a: string, b: string): -1 | 0 | 1 {
   const numbers = (version: string) => version.split('.').map(part => Number.parseInt(part, 10) || 0);
   const left = numbers(a);

@@ -1,4 +1,4 @@
-// The paths of a desktop declaration, such as `window.titleBar` and, for a chosen word, `window.titleBar.inset`.
+// The paths of a desktop declaration, such as `window.titleBar` and, for an enum value, `window.titleBar.inset`.
 import type { z } from 'zod';
 import { isPlainRecord } from '#base/records.ts';
 import { AppRarezazSchema } from '../document/rarezaz.ts';
@@ -6,15 +6,15 @@ import { defOf, innerSchemas } from '../loading/schema-inspection.ts';
 
 export interface RarezazSchemaPaths {
   readonly fields: readonly string[];
-  /** The fields whose value is one of a few words. */
+  /** The enum fields. */
   readonly enumFields: readonly string[];
-  /** The fields, and each word of an enumerated one as a path below it. */
+  /** All fields, plus each enum value as a path below its field. */
   readonly all: readonly string[];
 }
 
 const MAX_DEPTH = 3;
 
-/** The schemas that stand for the same value: what a wrapper wraps, the alternatives of a union. */
+/** The schemas that describe the same value: a wrapper's inner schema, a union's options. */
 const samePlace = (schema: z.core.$ZodType) =>
   innerSchemas(schema).flatMap(([inner, step]) => (step === undefined ? [inner] : []));
 
@@ -53,7 +53,7 @@ export function rarezazSchemaPaths(): RarezazSchemaPaths {
   return schemaPaths;
 }
 
-/** The paths that an unchecked declaration uses, those of fields that this host doesn't know included. */
+/** The paths that an unvalidated declaration uses, including fields unknown to this host. */
 export function rarezazRequirementPaths(declaration: unknown): string[] {
   const { enumFields } = rarezazSchemaPaths();
   const paths = new Set<string>();

@@ -3,7 +3,7 @@ import { walkRawSpec } from '../loading/walk.ts';
 import { FEATURE_DETECTORS, FEATURE_IDS } from './features.ts';
 import { rarezazRequirementPaths } from './rarezaz-paths.ts';
 
-/** What a document needs of a host. Install records keep it, and the service sends it with every offer of an update. */
+/** What a document needs of a host. Stored in install records, and sent by the service with every update offer. */
 export interface SpecRequirements {
   readonly envelope: string;
   /** Component type to the highest revision used. */
@@ -15,16 +15,16 @@ export interface SpecRequirements {
   readonly rarezaz: readonly string[];
 }
 
-/** The name of a built-in operation inside the body of one of the app's own. */
+/** Matches the name of a built-in operation in the body of an app-authored one. */
 const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;
 
-// Fixed, so that the same document gives the same record on every machine.
+// A fixed locale, so that the result is the same on every machine.
 const byName = new Intl.Collator('en').compare;
 
 const revisionOf = (version: unknown) => (typeof version === 'number' && version > 0 ? version : 1);
 const valuesOf = (map: unknown) => (isPlainRecord(map) ? Object.values(map) : []);
 
-/** Reads the requirements off a document that nobody has validated yet, whatever its form. */
+/** Computes the requirements of an unvalidated document of any shape. */
 export function computeSpecRequirements(raw: unknown): SpecRequirements {
   const spec = isPlainRecord(raw) ? raw : {};
   const components = new Map<string, number>();

@@ -1,4 +1,4 @@
-// The host version in which everything that a document can use first appeared.
+// The host version that introduced each capability.
 
 import { COMPONENT_CATALOG } from '../components/catalog.ts';
 import { PLATFORM_OPERATION_FACTS } from '../platform-operations.ts';
@@ -8,8 +8,8 @@ import { FEATURE_IDS } from './features.ts';
 export const CAPABILITY_BASELINE_HOST_VERSION = '1.0.0';
 
 /**
- * What host 1.0.0 had. Frozen, and the one list that is not derived from the catalogs: whatever they gain later without
- * a first version shows up as unknown instead of slipping in here.
+ * The capabilities of host 1.0.0. Frozen, and deliberately not derived from the catalogs: a later addition without
+ * `since` must show up as unknown.
  */
 export const CAPABILITY_BASELINE: Readonly<Record<'components' | 'actions' | 'ops' | 'features', readonly string[]>> = {
   components: [

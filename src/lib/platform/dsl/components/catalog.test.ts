@@ -46,7 +46,7 @@ describe('the catalog', () => {
 
   it.each(Object.entries(COMPONENT_EXAMPLES))('has a valid example of %s', (type, example) => {
     const node = JSON.parse(example);
-    // Equal, since validation drops whatever is misspelt.
+    // Compare for equality: validation strips misspelt props silently.
     expect(findComponentDef(type)?.schema.parse(node)).toEqual(node);
     expect(example).toBe(JSON.stringify(node));
     expect(() => splitSegments(example).expressions.map(parse)).not.toThrow();

@@ -15,7 +15,7 @@ import * as status from './schemas/status.ts';
 
 type Flags = Pick<ComponentDef, 'targets' | 'since' | 'pageUnwrapped' | 'pageFullBleed'>;
 
-/** One row. The schema already holds the name of the type. */
+/** A catalog row; the type's name comes from the schema. */
 function row<const Type extends string>(
   schema: z.ZodObject<{ type: z.ZodLiteral<Type> } & z.core.$ZodLooseShape>,
   category: ComponentCategory,
@@ -437,7 +437,7 @@ const ROWS = [
 
 export type ComponentType = (typeof ROWS)[number]['type'];
 
-/** Every component type of the system, in order. What else is known of types is derived from this list. */
+/** Every component type, in order. Everything else about types is derived from this list. */
 export const COMPONENT_CATALOG: readonly ComponentDef<ComponentType>[] = ROWS.map(def => {
   const example = COMPONENT_EXAMPLES[def.type];
   return example === undefined ? def : { ...def, example };
@@ -461,15 +461,15 @@ type Schemas = typeof action &
 /** A validated node of one type with its exact props: `NodeOf<'Button'>`. */
 export type NodeOf<Type extends ComponentType> = z.output<Schemas[`${Type}Schema`]>;
 
-/** The same with its texts in one language, as renderers get it. */
+/** The same with localizable strings resolved, as renderers receive it. */
 export type LocalizedNodeOf<Type extends ComponentType> = {
   [Prop in keyof NodeOf<Type>]: Localized<NodeOf<Type>[Prop]>;
 };
 
-/** In a union with plain texts, a map is one text in several languages. */
+/** In a union with `string`, a map is a localized string. */
 type Localized<Value> = LocalizedParts<string extends Value ? Exclude<Value, LocalizedObject> : Value>;
 
-/** Nodes and actions, known by their `type`, stay as they are: they are localized when drawn or run. */
+/** Nodes and actions, recognized by `type`, are unchanged: they are localized when rendered or run. */
 type LocalizedParts<Value> = Value extends { type: string }
   ? Value
   : Value extends object
@@ -482,7 +482,7 @@ export function findComponentDef(type: string): ComponentDef<ComponentType> | un
   return defsByType.get(type);
 }
 
-/** Whether the node draws nothing in place. Containers give such children no wrapper. */
+/** Whether the node renders nothing in place. Containers give such children no wrapper. */
 export function isBehaviorNode(node: BaseNode | undefined): boolean {
   return node !== undefined && findComponentDef(node.type)?.category === 'behavior';
 }

@@ -4,15 +4,15 @@ import type { z } from 'zod';
 export interface BaseNode {
   type: string;
   id?: string | undefined;
-  /** A bare expression: the node and all below it are drawn only while it is truthy. */
+  /** A bare expression: the node and all below it are rendered only while it is truthy. */
   showIf?: string | undefined;
   /** The revision of its type that the node needs. Absent means 1. */
   version?: number | undefined;
 }
 
 /**
- * Any node, as child lists hold it. Declared, not inferred: a type that followed every child list through all
- * component types would defeat the compiler. `NodeOf` of the catalog gives the exact props of one type.
+ * Any node in a child list. Declared rather than inferred: a type that recursed through all component types would be
+ * too much for the compiler. `NodeOf` gives the exact props of one type.
  */
 export interface ComponentNode extends BaseNode {
   [prop: string]: unknown;
@@ -37,7 +37,7 @@ export interface ComponentDef<Type extends string = string> {
   readonly type: Type;
   readonly category: ComponentCategory;
   readonly schema: z.ZodObject;
-  /** The newest revision of the type that this host draws. */
+  /** The newest revision of the type that this host renders. */
   readonly currentVersion: number;
   readonly status: 'active';
   /** Tells the Builder's model what the type is for. */

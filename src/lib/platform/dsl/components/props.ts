@@ -1,9 +1,9 @@
 import { z } from 'zod';
 
-// How a text is read when its node is drawn. No schema checks more than that it is a text; the names are for renderers.
-// A `LocalizableString` is a template too, unless a comment says that it is shown as written.
+// Aliases of `z.string()` that document how renderers interpret a prop. A `LocalizableString` is a template too, unless
+// a comment says that it is not interpolated.
 
-/** May hold `{{ }}` segments. One that is a whole `{{ }}` yields a value of any type. */
+/** May contain `{{ }}` segments. A string that is one whole `{{ }}` yields a value of any type. */
 export const Template = z.string();
 /** The source of an expression, without braces. */
 export const BareExpression = z.string();
@@ -19,7 +19,7 @@ export const CssLength = z.union([z.string(), z.number()]);
 /** A fixed number, or a template read as one. */
 export const Amount = z.union([Template, z.number()]);
 
-/** The name of one of the app's assets. Beside a `src`, the asset wins. */
+/** The name of one of the app's assets. Takes precedence over `src`. */
 export const AssetRefField = z.string().min(1).optional();
 
 export const ICON_NAMES = [

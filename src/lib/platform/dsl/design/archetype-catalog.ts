@@ -5,7 +5,7 @@ export type PageWidth = 'narrow' | 'default' | 'wide';
 
 /** One of the layouts in which an archetype can be built. */
 export interface ArchetypeArrangement {
-  /** Unique within its archetype; others may use the same. */
+  /** Unique within its archetype only. */
   readonly id: string;
   /** Overrides the archetype's. */
   readonly pageWidth?: PageWidth;
@@ -24,11 +24,11 @@ export interface ProductArchetype {
   readonly pageWidth: PageWidth;
   readonly arrangements: readonly [ArchetypeArrangement, ArchetypeArrangement, ArchetypeArrangement];
 
-  // Guidance for the Builder; the host never shows it.
+  // Keywords, in English and Chinese, that suggest this archetype, followed by what belongs to others.
   readonly summary: string;
   /** Words that tell a brief of this kind, in English and Chinese, then what belongs elsewhere. */
   readonly signals: string;
-  /** The visual centrepiece that the app is built around. */
+  /** What applies to every arrangement. */
   readonly signature: string;
   /** What holds for every arrangement. */
   readonly layout: string;

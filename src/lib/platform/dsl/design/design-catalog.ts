@@ -1,10 +1,10 @@
 import type { AppFontId, DesignId, PaletteMoodId } from '../document/design-ids.ts';
 import { lines } from './guidance.ts';
 
-/** The structure of a look: what surfaces, rules, type and ornaments the colours of a theme are put on. */
+/** The structure of a look: the surfaces, borders, typography and ornaments that a theme's colours are applied to. */
 export interface DesignLanguage {
   readonly id: DesignId;
-  /** The body and heading fonts that the language brings along. */
+  /** The language's default body and heading fonts. */
   readonly fonts?: { readonly fontId: AppFontId; readonly displayFontId: AppFontId };
   readonly pageWidth: 'narrow' | 'default' | 'wide';
   /** Advice for the choice of a palette, where the language is made for one appearance. */

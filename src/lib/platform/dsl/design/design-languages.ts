@@ -24,7 +24,7 @@ export function resolveThemeFonts(theme: AppTheme | undefined): ThemeFonts {
   };
 }
 
-/** The letter may stand directly before a Chinese name, but a Latin word that merely begins with it is no label. */
+/** The letter may directly precede a Chinese name, but a Latin word that merely starts with it is not a label. */
 const OPTION_LABEL = /^(?:方案|选项|option|案|プラン)\s*([ABC])(?![A-Za-z0-9])\s*[:：·.、\-—]?\s*/i;
 const QUOTED = /^[「『“"].*[」』”"]$/s;
 

@@ -1,4 +1,4 @@
-/** Guidance for the Builder is written line by line: a first line on the whole, then points beginning with a dash. */
+/** Joins the lines of a guidance text for the Builder: a summary line, then dashed points. */
 export function lines(...texts: string[]): string {
   return texts.join('\n');
 }

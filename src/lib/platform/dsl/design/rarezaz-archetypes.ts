@@ -251,8 +251,8 @@ export const RAREZAZ_OPTION_LOOK_FIELDS = [
 type OptionRecord = Readonly<Record<string, unknown>>;
 
 /**
- * Frees the design options of a desktop app from looks that they can't have, and gives those without an arrangement one
- * that no other option shows. The notes say what was changed.
+ * Strips web-only look fields from a desktop app's design options, and gives each option without an arrangement an
+ * unused one. The notes describe the changes.
  */
 export function normalizeRarezazDesignOptions(
   archetype: RarezazArchetype,

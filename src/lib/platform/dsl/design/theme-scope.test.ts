@@ -4,7 +4,7 @@ import { resolveThemeScope } from './theme-scope.ts';
 
 type Meta = Parameters<typeof resolveThemeScope>[0];
 
-/** What reaches the element: the attributes that have a value, the style and the fonts. */
+/** The attributes with a value, the style and the fonts. */
 function scope(meta: Meta, variant: 'live' | 'static' = 'live') {
   const { attributes, style, bodyFont, displayFont } = resolveThemeScope(meta, variant);
   const set = Object.fromEntries(Object.entries(attributes).filter(([, value]) => value !== undefined));

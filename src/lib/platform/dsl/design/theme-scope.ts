@@ -7,7 +7,7 @@ import { accentCssVars, deriveChartPalette, resolveThemeMotion, themeDensity } f
 export interface ThemeScope {
   /** An attribute without a value is left off the element. */
   readonly attributes: Readonly<Record<ThemeAttribute, string | undefined>>;
-  /** Style variables in order; undefined when there are none. */
+  /** CSS variables in order; undefined when there are none. */
   readonly style: Readonly<Record<string, string>> | undefined;
   /** The fonts whose stylesheets have to be attached. */
   readonly bodyFont: AppFont | undefined;

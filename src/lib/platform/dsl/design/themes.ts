@@ -1,11 +1,11 @@
-// The words in which an app's theme is written, and what is derived from a palette: tokens, chart colours, motion.
+// The vocabulary of app themes, and what is derived from a palette: tokens, chart colours, motion.
 import type { Accent, AppTheme, ThemePalette } from '../document/app-theme.ts';
 import type { DensityId, PaletteMoodId, ThemePresetId } from '../document/design-ids.ts';
 
 export type ThemeTokenKind = 'color' | 'length' | 'shadow' | 'font';
 
 /**
- * The tokens that the stylesheet reads, each as the style variable `--<token>`. A colour is three HSL channels without
+ * The tokens that the stylesheet reads, each as the CSS variable `--<token>`. A colour is three HSL channels without
  * a function around them, such as "220 62% 42%".
  */
 export const THEME_TOKENS = {
@@ -105,20 +105,20 @@ export const PALETTE_RECIPES: Readonly<Record<PaletteMoodId, PaletteRecipe>> = {
   },
 };
 
-/** The accent hue stands this far along the colour wheel from the palette's. */
+/** The accent's offset from the palette's hue, in degrees. */
 const ACCENT_HUE_OFFSET = 24;
 
-/** A hue as a whole number from 0 to 359, whatever turns of the wheel it came with. */
+/** Wraps a hue to an integer from 0 to 359. */
 export function normalizeHue(hue: number): number {
   return ((Math.round(hue) % 360) + 360) % 360;
 }
 
-/** Three HSL channels as the style variables hold them. */
+/** Three HSL channels as the CSS variables hold them. */
 export function hslChannels(hue: number, saturation: number, lightness: number): string {
   return `${normalizeHue(hue)} ${saturation}% ${lightness}%`;
 }
 
-/** The tokens of a palette, as whoever sets one stores them beside it. */
+/** The tokens of a palette; they are stored beside it in the document. */
 export function derivePaletteTokens({ hue, mood, appearance }: ThemePalette) {
   const dark = appearance === 'dark';
   const recipe = PALETTE_RECIPES[mood];
@@ -145,10 +145,10 @@ export function derivePaletteTokens({ hue, mood, appearance }: ThemePalette) {
   } satisfies Partial<Record<ThemeToken, string>>;
 }
 
-/** How far the colours of the chart series stand from the palette's hue: neighbours differ most. */
+/** Hue offsets of the chart series, ordered so that neighbours differ most. */
 export const CHART_HUE_OFFSETS = [0, 150, 60, 210, 105, 285, 30, 330] as const;
 
-/** The style variables `--chart-1` to `--chart-8`. */
+/** The CSS variables `--chart-1` to `--chart-8`. */
 export function deriveChartPalette(hue: number, appearance: Appearance = 'light'): Record<string, string> {
   const [saturation, lightness] = appearance === 'dark' ? [60, 60] : [65, 50];
   return Object.fromEntries(
@@ -187,14 +187,14 @@ export function accentHsl(hue: number): { light: string; dark: string } {
   return { light: hslChannels(hue, 80, 50), dark: hslChannels(hue, 85, 60) };
 }
 
-/** The style variables that tint the native look; none where it follows the accent of the system. */
+/** The CSS variables that tint the native look; none where it follows the accent of the system. */
 export function accentCssVars(accent: Accent | undefined): Record<string, string> | undefined {
   if (typeof accent !== 'number') return undefined;
   const { light, dark } = accentHsl(accent);
   return { '--kivo-app-accent': light, '--kivo-app-accent-dark': dark };
 }
 
-/** The density that the stylesheet has to know of: the regular one is how everything is drawn anyway. */
+/** The density attribute for the stylesheet; "regular" is the default and needs none. */
 export function themeDensity(theme: AppTheme | undefined): Exclude<DensityId, 'regular'> | undefined {
   return theme?.density === 'regular' ? undefined : theme?.density;
 }

@@ -14,13 +14,13 @@ export const CollectionAccessSchema = z.object({
   delete: Subject,
   /** Who may ask for every viewer's partition of a per-user collection at once; absent means nobody. */
   allOwners: Subject,
-  /** The field of a shared collection that names the users who may read and update a row all the same. */
+  /** The field of a shared collection that names users who may read and update a row despite the rules. */
   assignee: z.string().optional(),
 });
 export type CollectionAccess = z.infer<typeof CollectionAccessSchema>;
 
 export const OperationAccessSchema = z.object({
-  /** Who may call the operation from outside; calls from other operations are not tested. */
+  /** Who may call the operation directly; calls from other operations are not checked. */
   callers: Subject,
   /** "app" skips the collection rules for the operation and for all it calls; absent means "caller". */
   runAs: z.enum(['caller', 'app']).optional(),

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 
-/** Model turns of one invocation when the agent doesn't say. */
+/** The default number of model turns per invocation. */
 export const AGENT_MAX_TURNS_DEFAULT = 10;
-/** The most model turns of one invocation, whatever the agent says. */
+/** The upper limit of model turns per invocation. */
 export const AGENT_MAX_TURNS_CAP = 50;
 
 export const AgentSchema = z.object({

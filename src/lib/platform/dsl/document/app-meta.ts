@@ -27,12 +27,12 @@ export const AppMetaSchema = objectWithTolerant({
   designProposals: tolerant(DesignProposalsSchema),
   archetype: tolerant(z.enum(ANY_ARCHETYPE_IDS)),
   arrangement: tolerant(z.string().max(32)),
-  /** Absent: the app's texts are plain, in one language. */
+  /** Absent: the app's strings are plain, in one language. */
   i18n: AppI18nSchema.optional(),
   /** Absent means "web". Never changes after the app's creation. */
   target: z.enum(APP_TARGETS).optional(),
   rarezaz: AppRarezazSchema.optional(),
-  /** The chrome around the app on the web; this host carries it along. */
+  /** The chrome around the app on the web; this host only preserves it. */
   shell: z.object({ scheme: z.enum(SHELL_SCHEME_IDS), source: z.enum(['llm', 'user']).optional() }).optional(),
 });
 export type AppMeta = z.infer<typeof AppMetaSchema>;

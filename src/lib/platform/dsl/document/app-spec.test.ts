@@ -28,7 +28,7 @@ function issuesOf(document: unknown): string[] {
   return result.success ? [] : result.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`);
 }
 
-test('a whole app reads as it was written, in the declared order', () => {
+test('a complete app round-trips, in the declared key order', () => {
   const written = JSON.stringify(REPAIR_DESK);
   expect(JSON.stringify(AppSpecSchema.parse(REPAIR_DESK))).toBe(written);
 
@@ -145,7 +145,7 @@ test.each<[path: string, value: unknown, issue: string]>([
   expect(issuesOf(documentWith(path, value)).map(found => found.split(':')[0])).toEqual([issue]);
 });
 
-test('the fixed messages', () => {
+test('validation messages', () => {
   const locale = "Locale must be a BCP 47 code, e.g. 'en', 'zh-Hans', 'pt-BR'";
   const i18n = { mode: 'auto', defaultLocale: 'en-us', supportedLocales: ['en'] };
   expect(issuesOf(documentWith('meta.i18n', i18n))).toEqual([`meta.i18n.defaultLocale: ${locale}`]);
@@ -165,7 +165,7 @@ test('the fixed messages', () => {
   }
 });
 
-test('a separator keeps nothing else, and an item that is none is an entry', () => {
+test('a separator is stripped of other fields, and any other item is an entry', () => {
   const items = [
     { separator: true, label: 'Save' },
     { separator: false, label: 'Save', items: [{ label: 'As', items: [] }] },
@@ -175,7 +175,7 @@ test('a separator keeps nothing else, and an item that is none is an entry', () 
   );
 });
 
-test('a refused document says where and why, in document order', () => {
+test('a rejected document reports paths and reasons in document order', () => {
   const document = { version: '0.1', meta: { id: 1, name: {} }, pages: [], access: { defaultRoles: [1, 2] } };
   expect(() => AppSpecSchema.parse(document)).toThrow(SpecValidationError);
   expect(issuesOf(document).map(issue => issue.split(':')[0])).toEqual([

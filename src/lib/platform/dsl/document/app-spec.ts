@@ -21,7 +21,7 @@ const Envelope = z
     session: SessionSchema.optional(),
     /** By page key; a `navigate` action names one. */
     pages: z.record(z.string(), PageSchema),
-    /** What the author wrote beside the built-in operations. */
+    /** App-authored operations. */
     operations: z.record(z.string(), AppOperationSpecSchema).optional(),
     schedules: z.array(ScheduleSchema).optional(),
     access: AppAccessSchema.optional(),

@@ -4,7 +4,7 @@ import { APP_FONT_IDS, DENSITY_IDS, DESIGN_IDS, PALETTE_MOOD_IDS, THEME_VALUES }
 
 const Hue = z.int().min(0).max(359);
 
-/** The knobs a derived palette was made from. */
+/** The parameters from which the palette's tokens were derived. */
 export const ThemePaletteSchema = z.object({
   hue: Hue,
   mood: z.enum(PALETTE_MOOD_IDS),
@@ -16,7 +16,7 @@ export type ThemePalette = z.infer<typeof ThemePaletteSchema>;
 export const AccentSchema = z.union([z.literal('system'), Hue]);
 export type Accent = z.infer<typeof AccentSchema>;
 
-/** The look of an app's content. */
+/** "custom" applies `tokens` on top of the default look. */
 export const AppThemeSchema = objectWithTolerant({
   /** "custom" lays `tokens` over the default look. */
   preset: z.enum(THEME_VALUES),

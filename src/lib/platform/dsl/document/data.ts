@@ -31,6 +31,6 @@ export const DataSchema = z.object({
 });
 export type AppData = z.infer<typeof DataSchema>;
 
-/** Stamped by the platform when a signed-in person writes a row. They say nothing that the app's author put there. */
+/** Set by the platform when a signed-in user writes a row; never part of the app's own data. */
 export const ROW_AUDIT_KEYS: readonly string[] = ['_createdBy', '_updatedBy'];
 export const isRowAuditKey = (key: string): boolean => ROW_AUDIT_KEYS.includes(key);

@@ -1,5 +1,5 @@
-// The ids that documents may name from the design catalogs. They stand apart from the catalogs so that reading a
-// document needs none of their looks; each catalog is typed to have an entry for every id listed here.
+// The design catalog ids that documents may name. Separate from the catalogs, so that parsing a document doesn't load
+// them; each catalog's type demands an entry for every id.
 
 export const THEME_PRESET_IDS = [
   'default',

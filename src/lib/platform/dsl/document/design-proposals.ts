@@ -1,4 +1,4 @@
-// The design directions that the Builder offered for an app. Its working material: a running app never draws it.
+// The design directions that the Builder offered for an app. A running app never renders them.
 import { z } from 'zod';
 import { FreeMap } from '../primitives/schema-parts.ts';
 import { AccentSchema, ThemePaletteSchema } from './app-theme.ts';
@@ -7,9 +7,9 @@ import { ANY_ARCHETYPE_IDS, APP_FONT_IDS, DENSITY_IDS, DESIGN_IDS } from './desi
 export const DESIGN_PROPOSAL_IDS = ['A', 'B', 'C'] as const;
 export type DesignProposalId = (typeof DESIGN_PROPOSAL_IDS)[number];
 
-/** The most root nodes of an option's main surface. */
+/** The maximum number of root nodes of an option's main surface. */
 export const DESIGN_MAIN_MAX_ROOTS = 12;
-/** The navigation frames that a preview can draw. */
+/** The navigation frames that a preview can render. */
 export const DESIGN_NAV_IDS = ['side', 'top'] as const;
 export type DesignNavId = (typeof DESIGN_NAV_IDS)[number];
 /** The length to which the Builder cuts the user's feedback; stored documents may hold more. */
@@ -32,7 +32,7 @@ export const DesignProposalSchema = z.object({
   density: z.enum(DENSITY_IDS).optional(),
   arrangement: text(1, 32).optional(),
   nav: text(1, 16).optional(),
-  /** Component nodes, unchecked: one that this host doesn't know must not cost the whole set. */
+  /** Unvalidated component nodes: one unknown node must not invalidate the whole set. */
   main: z.array(FreeMap).min(1).max(DESIGN_MAIN_MAX_ROOTS).optional(),
 });
 export type DesignProposal = z.infer<typeof DesignProposalSchema>;

@@ -1,8 +1,8 @@
 import { isPlainRecord } from '#base/records.ts';
 
 /**
- * Far more levels of lists and records than any app has. A stranger's document may have thousands, which would exhaust
- * the stack of whatever goes through it; the database reads no JSON of 1,000.
+ * Far deeper than any real app. An untrusted document could nest thousands of levels and overflow the stack of a
+ * recursive walk; SQLite rejects JSON of 1,000 levels.
  */
 const MAX_LEVELS = 400;
 

@@ -101,7 +101,7 @@ export const AppRarezazSchema = z.object({
   menuBar: RarezazMenuSchema.optional(),
   tray: RarezazTraySchema.optional(),
   shortcuts: z.array(RarezazShortcutSchema).max(32).optional(),
-  /** An expression or template; a number of at least 1 is shown on the dock icon, anything else clears it. */
+  /** A submenu; the entry's own actions are then ignored. */
   dockBadge: z.string().optional(),
   permissions: RarezazPermissionsSchema.optional(),
   /** Absent: "hidden" where `session.mode` is "single", else "switcher". */

@@ -7,13 +7,13 @@ export interface SchemaIssue {
   readonly message: string;
 }
 
-/** A value of several forms fits none of them: what people need to read is what each of them missed. */
+/** When no option of a union matches, report what each of them missed. */
 function messageOf(issue: z.core.$ZodIssue): string {
   const inner = issue.code === 'invalid_union' ? issue.errors.flat() : issue.code === 'invalid_key' ? issue.issues : [];
   return inner.length > 0 ? [...new Set(inner.map(messageOf))].join(', or ') : issue.message;
 }
 
-/** A document failed its validation. Screens show the message in place of the app. */
+/** A document failed validation. Screens show the message in place of the app. */
 export class SpecValidationError extends Error {
   override readonly name = 'SpecValidationError';
   /** In document order. */

@@ -14,13 +14,13 @@ export type Run = (context: EvalContext, self: unknown) => unknown;
 
 type Compile = (node: ExprNode) => Run;
 
-/** Long chains of operators nest their trees to the left; deeper ones would exhaust the stack of the process. */
+/** Long operator chains nest to the left; deeper trees would overflow the stack. */
 const MAX_DEPTH = 1000;
 
-/** Writing a number or a date in the form of a language takes as long as this many elements of a list. */
+/** The budget cost of one `Intl` formatting call, in list elements. */
 const FILTER_WORK = 10;
 
-/** Turns a syntax tree into nested functions, so that evaluation walks no tree. Errors in a tree raise when it runs. */
+/** Compiles a syntax tree to closures, so that evaluation walks no tree. Errors in the tree throw at run time. */
 export function compile(node: ExprNode, depth = 0): Run {
   if (depth === MAX_DEPTH) throw new ExpressionError('Expression is nested too deeply');
   const compiler = COMPILERS[node.kind] as (node: ExprNode, inner: Compile) => Run;

@@ -18,7 +18,7 @@ export interface EvalContext {
     readonly timezone: string | null;
     readonly viewer: object | null;
   };
-  /** The values local to one action chain. */
+  /** Epoch milliseconds while the page's heartbeat runs, else 0. */
   readonly $?: Readonly<Record<string, unknown>>;
   /** The current item: a row, an event's payload, an element of a projection. */
   readonly this?: unknown;
@@ -26,9 +26,9 @@ export interface EvalContext {
   readonly __phase?: 'render' | 'dispatch';
 }
 
-/** A record that answers each field when it is read. A read may start a fetch but returns at once. */
+/** A record whose fields are computed on read. A read may start a fetch but returns synchronously. */
 export class AccessorRecord {
-  /** The names it lists; `read` may answer others too. */
+  /** The enumerable names; `read` may accept others too. */
   readonly names: Iterable<string>;
   readonly read: (name: string) => unknown;
 

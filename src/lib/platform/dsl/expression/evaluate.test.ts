@@ -116,7 +116,7 @@ test.each([
   expect(warn.mock.calls).toEqual([line, line]);
 });
 
-test('side effects run while actions run', () => {
+test('side effects run in the dispatch phase', () => {
   const dispatching: EvalContext = { ...context, __phase: 'dispatch' };
   expect(evaluate('[randomInt(1, 1), randomInt("a", 5), randomInt(5, missing)]', dispatching)).toEqual([0, 0, 0]);
   vi.spyOn(Math, 'random').mockReturnValueOnce(0.999).mockReturnValueOnce(0).mockReturnValueOnce(0.5);
@@ -141,7 +141,7 @@ test.each([
   'range(9999).map([].concat(state.big))',
   `range(9999).map(range(9999).map([${'0, '.repeat(300)}0]))`,
   'range(2).map(range(9999).map({a: state.big}) | json)',
-])('%.60s cannot fill the memory', source => {
+])('%.60s cannot exhaust memory', source => {
   const big = Array.from({ length: 30_000 }, (_, index) => index);
   expect(evaluate(source, { state: { big }, collection: {} })).toBe(none);
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression goes through too many elements$/)]]);

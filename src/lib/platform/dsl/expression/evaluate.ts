@@ -12,7 +12,7 @@ interface Program {
   readonly run: Run;
 }
 
-/** Far more than the expressions of any page; texts that an app generates can't fill the memory. */
+/** Far more than any page has; bounded, because an app can generate expression strings. */
 const CACHED_EXPRESSIONS = 5000;
 
 const programs = new BoundedCache<Program>(CACHED_EXPRESSIONS);
@@ -27,14 +27,14 @@ function programOf(source: string): Program {
   return program;
 }
 
-/** The syntax tree of an expression. Raises an `ExpressionError` for a text that is none. */
+/** Parses an expression. Throws an `ExpressionError` for a syntax error. */
 export function parse(source: string): ExprNode {
   return programOf(source).tree;
 }
 
 /**
- * The value of one expression, written bare or as one whole `{{ }}`. An error of the expression is logged and gives no
- * value; any other failure, such as one inside an accessor record, passes to the caller.
+ * Evaluates one expression, written bare or as one whole `{{ }}`. An `ExpressionError` is logged and yields undefined;
+ * any other error, such as one inside an accessor record, propagates.
  */
 export function evaluate(text: string, context: EvalContext): unknown {
   const source = singleExpression(text) ?? text;

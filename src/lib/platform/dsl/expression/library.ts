@@ -2,10 +2,11 @@ import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
 import { spend } from './work.ts';
 
-// The functions, methods and filters that expressions can name. Nothing here raises an error but that of too much work.
+// The functions, methods and filters of the expression language. Nothing here throws, except when the work budget is
+// exceeded.
 
 export interface Builtin {
-  /** Functions with side effects run only while actions run, never while a page is drawn. */
+  /** Functions with side effects run only in the dispatch phase, never while rendering. */
   readonly sideEffect: boolean;
   readonly invoke: (args: readonly unknown[]) => unknown;
 }
@@ -47,7 +48,7 @@ export const MATH_BUILTINS: ReadonlyMap<string, (...args: number[]) => number> =
   ['max', Math.max],
 ] satisfies [string, (...args: number[]) => number][]);
 
-/** What a method gives for a list and for a text; it is absent for everything else. */
+/** A method's implementations for arrays and strings; other receivers yield undefined. */
 interface Method {
   readonly list?: (list: readonly unknown[], ...args: unknown[]) => unknown;
   readonly text?: (text: string, ...args: unknown[]) => unknown;
@@ -114,7 +115,7 @@ export const FILTERS: ReadonlyMap<string, (value: unknown) => unknown> = new Map
   ['default', value => value ?? ''],
 ] satisfies [string, (value: unknown) => unknown][]);
 
-// Made at first use: loading locale data takes longer than everything else in this file.
+// Created lazily: loading locale data is slower than everything else in this file.
 const currencyFormat = once(
   () => new Intl.NumberFormat('zh-CN', { style: 'currency', currency: 'CNY', maximumFractionDigits: 0 }),
 );
@@ -129,7 +130,7 @@ function once<T>(make: () => T): () => T {
   };
 }
 
-/** What is no number comes back unchanged. */
+/** Non-numbers are returned unchanged. */
 export function formatCurrency(value: unknown): unknown {
   return formatFinite(value, currencyFormat);
 }
@@ -143,13 +144,13 @@ function formatFinite(value: unknown, format: () => Intl.NumberFormat): unknown 
   return Number.isFinite(number) ? format().format(number) : value;
 }
 
-/** What is no point in time comes back as its text. */
+/** An invalid date is returned as a string. */
 export function formatDate(value: unknown): string {
   const time = new Date(typeof value === 'string' || Array.isArray(value) ? dateText(value) : toNumber(value));
   return Number.isNaN(time.getTime()) ? toText(value) : dateFormat().format(time);
 }
 
-/** A day without a time means that day here, not its first moment in Greenwich, which west of it is the day before. */
+/** Parse a date without a time as local, not as UTC midnight, which is the previous day west of Greenwich. */
 function dateText(value: string | unknown[]): string {
   const text = toText(value);
   return /^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text;
@@ -157,11 +158,11 @@ function dateText(value: string | unknown[]): string {
 
 function toJsonText(value: unknown): string | undefined {
   try {
-    // A list that stands in many places is written out in each.
+    // Charge every visit: a shared array is serialized once per reference.
     return JSON.stringify(value, (_, field) => spend(field, 1));
   } catch (error) {
     if (error instanceof ExpressionError) throw error;
-    // A value that holds itself has no JSON form.
+    // A circular value has no JSON form.
     return undefined;
   }
 }

@@ -5,7 +5,7 @@ import { tokenize } from './tokenizer.ts';
 
 const parse = (source: string) => new Parser(tokenize(source)).parse();
 
-/** Writes a tree with every grouping shown. */
+/** Prints a tree fully parenthesized. */
 function show(node: ExprNode): string {
   switch (node.kind) {
     case 'Literal':

@@ -19,7 +19,7 @@ interface NodeFields {
 
 export type ExprKind = keyof NodeFields;
 export type ExprNodeOf<K extends ExprKind> = { readonly kind: K } & NodeFields[K];
-/** The syntax tree of one expression. Trees are shared by all evaluations of a text and never change. */
+/** The syntax tree of one expression. Trees are shared by all evaluations of a string and never change. */
 export type ExprNode = { [K in ExprKind]: ExprNodeOf<K> }[ExprKind];
 
 const KEYWORDS: ReadonlyMap<string, boolean | null> = new Map([
@@ -46,7 +46,7 @@ const PRECEDENCE: Readonly<Record<BinaryOperator, number>> = {
   '%': 7,
 };
 
-/** Deeper nesting is no expression that anyone wrote; it would exhaust the stack of the process. */
+/** Deeper nesting is never hand-written and would overflow the stack. */
 const MAX_NESTING = 100;
 
 export class Parser {

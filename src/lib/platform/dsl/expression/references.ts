@@ -33,7 +33,7 @@ function children(node: Exclude<ExprNode, { kind: 'Identifier' }>): readonly Exp
   }
 }
 
-/** Whether some `{{ }}` segment of a text reads `name`. Segments that don't parse read nothing. */
+/** Whether some `{{ }}` segment of a string reads `name`. Segments that don't parse read nothing. */
 export function templateReferencesIdentifier(text: string, name: string): boolean {
   return splitSegments(text).expressions.some(expression => {
     try {

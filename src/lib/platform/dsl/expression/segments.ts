@@ -1,5 +1,5 @@
 /**
- * The expression of a text that is one whole `{{ }}`. It may itself contain "}}", as nested records do, unless another
+ * The expression of a string that is one whole `{{ }}`. It may itself contain "}}", as nested records do, unless another
  * segment opens after it: "{{a}} and {{b}}" is a template.
  */
 export function singleExpression(text: string): string | undefined {
@@ -12,7 +12,7 @@ export function singleExpression(text: string): string | undefined {
 }
 
 export interface Segments {
-  /** The texts before, between and after the expressions: one more than there are expressions. */
+  /** The strings before, between and after the expressions: one more than there are expressions. */
   readonly literals: readonly string[];
   readonly expressions: readonly string[];
 }

@@ -21,8 +21,8 @@ function templateOf(text: string): Template {
 }
 
 /**
- * Resolves a text with `{{ }}` segments. One whole segment gives its value of any kind; otherwise each segment is
- * replaced by its value's text, empty for absent and null. Anything but a text comes back unchanged.
+ * Resolves a string with `{{ }}` segments. One whole segment gives its value of any kind; otherwise each segment is
+ * replaced by its value's text, empty for absent and null. Anything but a string is returned unchanged.
  */
 export function interpolate(value: unknown, context: EvalContext): unknown {
   if (typeof value !== 'string' || !value.includes('{{')) return value;
@@ -36,8 +36,8 @@ export function interpolate(value: unknown, context: EvalContext): unknown {
 }
 
 /**
- * Resolves every text at any depth of lists and plain records. Whatever holds nothing to resolve comes back as the same
- * object, so callers can tell by identity that nothing changed.
+ * Resolves every string at any depth of arrays and plain objects. Values with nothing to resolve keep their identity,
+ * so callers can detect that nothing changed.
  */
 export function resolveValueDeep(value: unknown, context: EvalContext): unknown {
   if (typeof value === 'string') return interpolate(value, context);

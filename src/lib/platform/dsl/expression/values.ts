@@ -2,10 +2,10 @@ import { ownField } from '#base/records.ts';
 import { AccessorRecord } from './context.ts';
 import { spend } from './work.ts';
 
-// The conversions of expression values: JSON values plus absent. They differ from the platform's own: `String()` and
-// `Number()` would run a record's own `toString` field or fail on it.
+// Type conversions of expression values (JSON values plus undefined). They differ from JavaScript's: `String()` and
+// `Number()` would call, or fail on, a record's own `toString` field.
 
-/** Nested lists beyond this depth show as empty text, so that no data can exhaust the stack. */
+/** Arrays nested deeper than this convert to "", so that data can't overflow the stack. */
 const MAX_LIST_DEPTH = 200;
 
 /** The text form of a value: absent gives "undefined", a record "[object Object]". */
@@ -22,7 +22,7 @@ function listText(list: readonly unknown[], depth: number): string {
     .join(',');
 }
 
-/** The text form as people see it: absent and null give the empty text. */
+/** Converts for display: undefined and null give "". */
 export function toDisplayText(value: unknown): string {
   return value === undefined || value === null ? '' : toText(value);
 }
@@ -40,7 +40,7 @@ export function readKey(value: unknown, key: string): unknown {
   return ownField(value, key);
 }
 
-/** Adds two values: texts and lists are joined, everything else is summed. */
+/** Adds two values: strings and lists are joined, everything else is summed. */
 export function add(left: unknown, right: unknown): unknown {
   if (typeof left === 'number' && typeof right === 'number') return left + right;
   if (typeof left === 'string' || typeof right === 'string') return join(toDisplayText(left), toDisplayText(right));
@@ -48,7 +48,7 @@ export function add(left: unknown, right: unknown): unknown {
   return toNumber(left) + toNumber(right);
 }
 
-/** Counts the texts before they become one: the engine fails on a text beyond its greatest length. */
+/** Charge the budget before concatenating: V8 throws beyond its maximum string length. */
 function join(left: string, right: string): string {
   return spend(left) + spend(right);
 }
@@ -64,7 +64,7 @@ export const COMPARISONS: Readonly<Record<Comparison, (left: unknown, right: unk
   '>=': (left, right) => ordered(left, right, (a, b) => a >= b),
 };
 
-/** Two texts compare by code units, everything else as numbers. Lists and records count as their text forms. */
+/** Two strings compare by code units, everything else as numbers. Lists and records count as their text forms. */
 function ordered(left: unknown, right: unknown, holds: <T extends string | number>(a: T, b: T) => boolean): boolean {
   const a = isObject(left) ? toText(left) : left;
   const b = isObject(right) ? toText(right) : right;

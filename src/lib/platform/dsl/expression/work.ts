@@ -1,16 +1,16 @@
 import { ExpressionError } from './expression-error.ts';
 
-// Projections inside projections multiply: `range(9999).map(range(9999).map(range(9999)))` is one short line of an app
-// that would fill the memory of the whole process. So one evaluation may go through so many elements and no more.
+// The work budget of one evaluation, counted in list elements. Nested projections multiply:
+// `range(9999).map(range(9999).map(range(9999)))` would exhaust the process's memory.
 
 const MAX_ELEMENTS = 5_000_000;
-/** Texts count too, since `json` and "+" make them from anything. */
+/** Strings count too, since `json` and "+" can build them from anything. */
 const CHARACTERS_PER_ELEMENT = 16;
 
 let running = 0;
 let left = 0;
 
-/** Evaluations that start inside another one, for the parameters of a query it reads, share its allowance. */
+/** Nested evaluations, such as the parameters of a query being read, share the outer budget. */
 export function startWork(): void {
   if (running++ === 0) left = MAX_ELEMENTS;
 }
@@ -20,8 +20,8 @@ export function endWork(): void {
 }
 
 /**
- * Counts a list or a text that is about to be gone through, or was made, and gives it back. `extra` elements stand for
- * work that takes longer than its value shows.
+ * Charges the budget for an array or string that is about to be traversed, or was just built, and returns it. `extra`
+ * charges work that costs more than the value's size.
  */
 export function spend<T>(value: T, extra = 0): T {
   if (running > 0) {

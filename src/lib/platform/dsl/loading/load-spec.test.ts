@@ -21,7 +21,7 @@ const childrenOf = ({ spec }: SpecLoadResult) => spec.pages.home?.children;
 const inWords = (degraded: readonly DegradedEntry[]) =>
   degraded.map(({ kind, path, originalType, reason }) => `${kind} ${path} ${originalType} ${reason}`);
 
-test('a sound app loads as it is', () => {
+test('a valid app loads unchanged', () => {
   expect(loadSpecEnvelope(REPAIR_DESK)).toEqual({ spec: REPAIR_DESK, degraded: [] });
 });
 
@@ -72,7 +72,7 @@ describe('placeholders', () => {
     ]);
   });
 
-  test('stand for unknown actions; a faulty known one takes its component along', () => {
+  test('stand for unknown actions; an invalid known action replaces its component', () => {
     const button = (...onClick: object[]) => ({ type: 'Button', label: 'Go', onClick });
     const result = loadSpecEnvelope(
       app([button({ type: 'dance', tempo: 3 }), button({ type: 'state.set', target: 'a' })], {
@@ -114,7 +114,7 @@ test.each<[string, object, string]>([
   );
 });
 
-describe('a document that nests without end', () => {
+describe('an excessively nested document', () => {
   const LEVELS = 100_000;
   const nested = (open: string, close: string) => JSON.parse(`${open.repeat(LEVELS)}[]${close.repeat(LEVELS)}`);
   test.each<[field: string, document: object]>([

@@ -1,5 +1,5 @@
-// Two ways to read a document. The host reads what it stores strictly. A window that draws an app reads tolerantly:
-// what was written for a newer host still opens, with placeholders where this one cannot follow.
+// Two ways to parse a document. The host parses what it stores strictly. A window parses tolerantly, so that a document
+// for a newer host still opens, with placeholders for what is unsupported.
 
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { UNKNOWN_COMPONENT_TYPE } from '../components/node.ts';
@@ -11,7 +11,7 @@ import { isTyped, type TypedRecord, walkRawSpec } from './walk.ts';
 /** The document versions that this host reads. */
 export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
 
-/** The most nodes that one load replaces for their props. Each replacement costs a validation of the whole document. */
+/** The maximum number of nodes that one load replaces for their props. Each replacement costs a validation of the whole document. */
 export const MAX_SPEC_REPAIRS = 64;
 
 const UNSUPPORTED_ACTION_KIND = '__unsupported';
@@ -44,7 +44,7 @@ export interface SpecLoadResult {
   readonly degraded: readonly DegradedEntry[];
 }
 
-/** Some documents were stored with the session block inside a page. Returns them with the block where it belongs. */
+/** Some documents were stored with the session block inside a page. Moves it to the top level. */
 export function recoverMisplacedPageSession(raw: unknown): unknown {
   if (!isPlainRecord(raw) || isPlainRecord(raw.session) || !isPlainRecord(raw.pages)) return raw;
   const page = Object.values(raw.pages).find(value => isPlainRecord(value) && isPlainRecord(value.session));
@@ -56,7 +56,7 @@ export function parseStoredAppSpec(raw: unknown): AppSpec {
   return AppSpecSchema.parse(recoverMisplacedPageSession(raw));
 }
 
-/** Keeps of a node what says who it is and when it shows, and its children. Its actions go with its other fields. */
+/** Keeps a node's id, `showIf` and children. Its actions and all other fields are dropped. */
 function buildPlaceholderNode(node: TypedRecord, reason: DegradedReason): TypedRecord {
   return {
     type: UNKNOWN_COMPONENT_TYPE,
@@ -93,7 +93,7 @@ export interface RepairableComponent {
   readonly path: string;
 }
 
-/** The deepest component node on the way to a faulty value, or undefined outside the pages. */
+/** The deepest component node on the path to an invalid value, or undefined outside the pages. */
 export function findRepairableComponent(
   document: unknown,
   segments: readonly string[],
@@ -117,8 +117,8 @@ export function findRepairableComponent(
 }
 
 /**
- * Reads a document for drawing. Throws a `SpecEnvelopeUnsupportedError` for a version this host doesn't read, and a
- * `SpecValidationError` for a fault that no placeholder can stand for. The input stays as it is.
+ * Parses a document for rendering, without mutating the input. Throws a `SpecEnvelopeUnsupportedError` for an
+ * unsupported version, and a `SpecValidationError` for an error that no placeholder can cover.
  */
 export function loadSpecEnvelope(input: unknown): SpecLoadResult {
   const document: unknown = JSON.parse(JSON.stringify(input) ?? 'null');
@@ -140,7 +140,7 @@ export function loadSpecEnvelope(input: unknown): SpecLoadResult {
 function firstRepairable(document: unknown, error: SpecValidationError): RepairableComponent | undefined {
   for (const issue of error.issues) {
     const found = findRepairableComponent(document, issue.path.map(String));
-    // A placeholder that fails already stands for what could be saved.
+    // A node that is already a placeholder can't be repaired further.
     if (found && found.node.type !== UNKNOWN_COMPONENT_TYPE) return found;
   }
   return undefined;

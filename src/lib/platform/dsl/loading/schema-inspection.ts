@@ -1,4 +1,4 @@
-// Reads the built schemas, so that what follows from a schema is never written down a second time.
+// Introspects Zod schemas, so that what can be derived from a schema is never written twice.
 import type { z } from 'zod';
 
 /** The schema's own definition record. */

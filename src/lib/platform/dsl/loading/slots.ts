@@ -1,11 +1,11 @@
-// Where component types hold child nodes and actions. Read from their schemas, so that a new type needs nothing here.
+// Where component types hold child nodes and actions. Derived from their schemas, so a new type needs no change here.
 import type { z } from 'zod';
 import { COMPONENT_CATALOG, ComponentSchema } from '../components/catalog.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { Action } from '../primitives/actions.ts';
 import { innerSchemas } from './schema-inspection.ts';
 
-/** The steps from a record to a place in it: a field's name, "*" for each item of a list, "**" for each value of a map. */
+/** A path into a record: a field name, "*" for each array item, "**" for each value of a map. */
 export type SlotPath = readonly string[];
 
 export interface SchemaSlots {
@@ -15,7 +15,7 @@ export interface SchemaSlots {
 
 const MAX_DEPTH = 12;
 
-/** Appends the slots below a schema. Slots are known by identity: every one uses the same two schemas. */
+/** Collects the slots below a schema, recognized by identity with the shared node and action schemas. */
 export function collectSlots(schema: z.core.$ZodType, path: SlotPath, slots: SchemaSlots, depth = 0): void {
   if (depth > MAX_DEPTH) return;
   if (schema === ComponentSchema) slots.components.push(path);

@@ -147,7 +147,7 @@ test('menus are followed for nine levels', () => {
   for (const spec of [null, 'text', [page()]]) expect(visits(spec)).toEqual([]);
 });
 
-test('of a replacement only the children are walked', () => {
+test('only the children of a replacement are walked', () => {
   const spec = page({ type: 'Tabs', children: [{ type: 'Icon' }], tabs: [{ children: [{ type: 'Text' }] }] });
   const seen: string[] = [];
   walkRawSpec(spec, {

@@ -1,5 +1,5 @@
-// Visits every component node and every action of a document that nobody has validated yet. Whatever has not the
-// expected form is passed over in silence: those who walk validate afterwards.
+// Visits every component node and action of an unvalidated document. Malformed values are skipped silently: callers
+// validate afterwards.
 
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 import { overnestedField } from '../document/nesting.ts';
@@ -7,7 +7,7 @@ import { envelopeActionSlots, type SlotPath, slotsFor } from './slots.ts';
 
 type Rec = Record<string, unknown>;
 
-/** A node or an action: a record whose `type` is a text. */
+/** A node or an action: a record whose `type` is a string. */
 export interface TypedRecord extends Rec {
   type: string;
 }
@@ -15,7 +15,7 @@ export interface TypedRecord extends Rec {
 export const isTyped = (value: unknown): value is TypedRecord => isPlainRecord(value) && typeof value.type === 'string';
 
 export interface Visit {
-  /** Where the thing stands, such as `pages.home.children[2]`. */
+  /** The visited value's path, such as `pages.home.children[2]`. */
   readonly path: string;
   /** Puts another value in its place. */
   replace(value: unknown): void;
@@ -26,7 +26,7 @@ export interface SpecVisitors {
   action?(action: TypedRecord, visit: Visit): void;
 }
 
-/** The list or record that a value sits in, and its index or name there. A replacement is written back to this place. */
+/** The array or record that contains a value; a replacement is written back into it. */
 type Holder = Rec | unknown[];
 type Key = string | number;
 type VisitPlace = (holder: Holder, key: Key, value: unknown, trail: string) => void;
@@ -103,7 +103,7 @@ export function walkNode(holder: Holder, key: Key, node: unknown, path: string, 
   }
 }
 
-/** All that is known of a node outside the catalog, or of a replacement: its children are nodes. */
+/** For an unknown or replaced node, only `children` is known to hold nodes. */
 function walkChildren(node: unknown, path: string, visitors: SpecVisitors): void {
   eachAtPath(node, ['children', '*'], (list, index, child, trail) =>
     walkNode(list, index, child, path + trail, visitors),

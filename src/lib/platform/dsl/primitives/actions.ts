@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { FreeMap } from './schema-parts.ts';
 
-/** A scalar. A text may hold `{{ }}` templates, resolved where the value is used. */
+/** A scalar. A string may hold `{{ }}` templates, resolved where the value is used. */
 export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 export type Expression = z.infer<typeof Expression>;
 
@@ -66,7 +66,7 @@ export const QueryRefresh = z.object({
 });
 export type QueryRefresh = z.infer<typeof QueryRefresh>;
 
-/** Stands where tolerant loading met an action this host cannot run. Nobody authors it. */
+/** Placeholder that the tolerant loader puts in place of an unsupported action. Never authored. */
 export const UnsupportedAction = z.object({
   type: z.literal('__unsupported'),
   originalType: z.string(),
@@ -74,8 +74,8 @@ export const UnsupportedAction = z.object({
 export type UnsupportedAction = z.infer<typeof UnsupportedAction>;
 
 /**
- * One step of what an app does when something happens. Every slot for actions uses this very schema (or `ActionList`):
- * the walk over a document finds the slots by its identity, and `.describe()` or `.refine()` would make another one.
+ * One step of an action chain. Every action slot must use this exact schema (or `ActionList`): the document walk finds
+ * slots by identity, and `.describe()` or `.refine()` would create a new schema.
  */
 export const Action = z.discriminatedUnion('type', [
   StateSet,

@@ -7,8 +7,8 @@ export const Locale = z.string().regex(LOCALE_PATTERN, {
 });
 export type Locale = z.infer<typeof Locale>;
 
-// Both checks abort: a union with one alternative left whose issues don't abort reports that alternative's issues,
-// inside the map, and callers want one issue at the field itself.
+// Both checks abort: otherwise Zod reports this option's issues, inside the map, and callers want one issue at the
+// field itself.
 export const LocalizedObject = z
   .record(Locale, z.string().min(1, { abort: true }))
   .refine(texts => Object.keys(texts).length > 0, {
@@ -17,6 +17,6 @@ export const LocalizedObject = z
   });
 export type LocalizedObject = z.infer<typeof LocalizedObject>;
 
-/** A text that viewers read: plain, or one text for each locale. */
+/** A string that viewers read: plain, or one text for each locale. */
 export const LocalizableString = z.union([z.string(), LocalizedObject]);
 export type LocalizableString = z.infer<typeof LocalizableString>;

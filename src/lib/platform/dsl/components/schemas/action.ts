@@ -26,7 +26,7 @@ export const LanguageSwitcherSchema = component('LanguageSwitcher', {
 export const CommandPaletteCommandSchema = z.object({
   label: LocalizableString,
   hint: z.string().optional(),
-  /** Only shown. The key itself is bound elsewhere. */
+  /** Display only; the key is bound elsewhere. */
   shortcut: z.string().optional(),
   actions: ActionList,
 });

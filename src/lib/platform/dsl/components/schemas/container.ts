@@ -8,7 +8,7 @@ export const ModalSchema = component('Modal', {
   open: BareExpression,
   title: LocalizableString.optional(),
   size: Size.optional(),
-  /** Has to change what `open` reads: a dialog never closes by itself. */
+  /** Must change what `open` reads: a modal never closes by itself. */
   onClose: ActionList.optional(),
   children: Children,
 });

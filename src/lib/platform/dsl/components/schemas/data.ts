@@ -10,7 +10,7 @@ export const RowToneSchema = z.object({
   map: z.record(z.string(), Tone),
 });
 
-/** A button in every row. The row is `this` for its texts and actions. */
+/** A button in every row. The row is `this` for its strings and actions. */
 export const RowActionSchema = z.object({
   label: LocalizableString,
   onClick: ActionList,
@@ -21,7 +21,7 @@ export const RowActionSchema = z.object({
 export const TableSchema = component('Table', {
   /** Yields a list of records. */
   source: Template,
-  /** Labels are shown as written. */
+  /** Labels are not interpolated. */
   columns: z
     .array(z.object({ field: z.string(), label: LocalizableString.optional(), width: PositiveInt.optional() }))
     .optional(),
@@ -40,7 +40,7 @@ export const ChartSchema = component('Chart', {
   variant: z.enum(['bar', 'line', 'pie', 'candlestick']),
   /** Yields a list of data points. */
   source: Template,
-  /** This and the axis captions are shown as written. */
+  /** This and the axis captions are not interpolated. */
   title: LocalizableString.optional(),
   xLabel: LocalizableString.optional(),
   yLabel: LocalizableString.optional(),
@@ -51,17 +51,17 @@ export const ListSchema = component('List', {
   /** Yields a list of items. */
   source: Template,
   itemKey: z.string().optional(),
-  /** Shown as written. */
+  /** Not interpolated. */
   emptyText: LocalizableString.optional(),
   columns: PositiveInt.optional(),
   gap: Size.optional(),
   layout: z.enum(['masonry', 'rail']).optional(),
-  /** Drawn once for each item, which is `this`. */
+  /** Rendered once for each item, which is `this`. */
   children: Children,
 });
 
 export const PaginationSchema = component('Pagination', {
-  /** Holds the current page, from 1. */
+  /** The state path that holds the current page, from 1. */
   bindTo: StatePath,
   totalPages: Amount,
   onChange: ActionList.optional(),
@@ -86,7 +86,7 @@ export const MatrixSchema = component('Matrix', {
 const MapLayer = Template;
 
 export const MapSchema = component('Map', {
-  /** Yields a record with `lat` and `lng`, or a text "lat,lng". */
+  /** Yields a record with `lat` and `lng`, or a string "lat,lng". */
   center: Template.optional(),
   zoom: z.number().min(1).max(19).optional(),
   height: Size.optional(),

@@ -18,7 +18,7 @@ export const TextSchema = component('Text', {
 
 export const MarkdownSchema = component('Markdown', {
   content: LocalizableString,
-  /** From the keys that "asset:" targets in the text use to names of assets. */
+  /** Maps the keys of "asset:" targets in the content to asset names. */
   assets: z.record(z.string().min(1), z.string().min(1)).optional(),
   glossary: z.array(z.object({ term: LocalizableString, definition: LocalizableString })).optional(),
 });

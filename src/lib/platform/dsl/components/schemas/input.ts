@@ -6,12 +6,12 @@ import { component } from './component.ts';
 
 const label = LocalizableString.optional();
 const placeholder = LocalizableString.optional();
-/** Holds the value of the input. */
+/** The state path that holds the input's value. */
 const bindTo = StatePath.optional();
 /** Runs after the value has been written, with `this.value`. */
 const onChange = ActionList.optional();
 
-/** An entry is its own label, or has one that is shown as written. */
+/** An entry is its own label, or has a label that is not interpolated. */
 const options = z
   .array(z.union([z.string(), z.object({ value: z.union([z.string(), z.number()]), label: LocalizableString })]))
   .optional();
@@ -73,7 +73,7 @@ export const MultiSelectSchema = component('MultiSelect', {
   bindTo,
   options,
   source,
-  /** Shown as written. */
+  /** Not interpolated. */
   emptyText: LocalizableString.optional(),
   onChange,
 });
@@ -122,7 +122,7 @@ export const DateTimePickerSchema = component('DateTimePicker', {
 export const ComboboxSchema = component('Combobox', {
   label,
   bindTo,
-  /** This and the empty text are shown as written. */
+  /** This and `emptyText` are not interpolated. */
   placeholder,
   options,
   source,
@@ -133,7 +133,7 @@ export const ComboboxSchema = component('Combobox', {
 export const RichTextEditorSchema = component('RichTextEditor', {
   label,
   bindTo,
-  /** Shown as written. */
+  /** Not interpolated. */
   placeholder,
   rows: PositiveInt.optional(),
   onChange,

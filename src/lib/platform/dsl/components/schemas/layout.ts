@@ -45,13 +45,13 @@ export const GridSchema = component('Grid', {
 });
 
 export const TabsSchema = component('Tabs', {
-  /** Labels are shown as written. */
+  /** Labels are not interpolated. */
   tabs: z.array(z.object({ label: LocalizableString, children: Children })),
 });
 
 export const StepperSchema = component('Stepper', {
   steps: z.array(z.object({ label: LocalizableString, children: Children, canNext: BareExpression.optional() })).min(1),
-  /** Holds the number of the current step, from 0. */
+  /** The state path that holds the current step, from 0. */
   bindTo: StatePath.optional(),
   onComplete: ActionList.optional(),
 });
@@ -67,7 +67,7 @@ export const CardSchema = component('Card', {
   children: Children,
 });
 
-/** The name of an asset, or a URL: a text with "://" in it or a "/" at its start. */
+/** The name of an asset, or a URL: a string with "://" in it or a "/" at its start. */
 const AssetOrUrl = Template.min(1);
 
 export const HeroSchema = component('Hero', {
@@ -114,7 +114,7 @@ export const FooterSchema = component('Footer', {
 });
 
 export const AccordionSchema = component('Accordion', {
-  /** Labels are shown as written. */
+  /** Labels are not interpolated. */
   items: z.array(z.object({ label: LocalizableString, children: Children })),
   multiple: z.boolean().optional(),
   defaultOpen: z.int().min(0).optional(),
@@ -155,7 +155,7 @@ export const SplitPaneSchema = component('SplitPane', {
 });
 
 export const InspectorSectionSchema = z.object({
-  /** Shown as written. */
+  /** Not interpolated. */
   label: LocalizableString,
   children: Children,
   collapsible: z.boolean().optional(),
@@ -165,7 +165,7 @@ export const InspectorSchema = component('Inspector', {
   title: LocalizableString.optional(),
   /** Its value is `this` for all children. */
   target: BareExpression.optional(),
-  /** Shown as written. */
+  /** Not interpolated. */
   emptyText: LocalizableString.optional(),
   sections: z.array(InspectorSectionSchema).min(1),
 });
