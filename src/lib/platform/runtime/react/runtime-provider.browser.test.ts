@@ -23,7 +23,7 @@ beforeAll(async () => {
 afterAll(() => opened.close());
 beforeEach(() => opened.page.evaluate(() => tested.draw(null)));
 
-/** Draws the app, or takes it down, and lets some seconds pass. */
+/** Renders or unmounts the app, then advances the clock. */
 async function show(props: Parameters<typeof Fixture.App>[0] | null, seconds = 1): Promise<void> {
   await opened.page.evaluate(given => tested.draw(given && tested.createElement(tested.App, given)), props);
   for (let n = 0; n < seconds; n++) await opened.page.clock.runFor(1000);
@@ -31,7 +31,7 @@ async function show(props: Parameters<typeof Fixture.App>[0] | null, seconds = 1
 
 const fetches = () => opened.page.evaluate(() => tested.seen.fetches.splice(0));
 
-test('all components read one time, and a query over it is fetched once for each', async () => {
+test('all components read the same now, and a query that uses it is fetched once for each heartbeat', async () => {
   await show({}, 10);
   const [first, second] = await opened.page.$$eval('p', found => found.map(p => p.textContent));
   expect(first).toMatch(/^10\d{5} 10\d{5}$/);
@@ -45,7 +45,7 @@ test('all components read one time, and a query over it is fetched once for each
   expect(await fetches()).toEqual([0]);
 });
 
-test('keys reach a running app, but for typing and previews', async () => {
+test('key bindings fire, except while typing and in previews', async () => {
   const { keyboard } = opened.page;
   const pressed = async () => {
     await keyboard.press('Control+s');
@@ -62,7 +62,7 @@ test('keys reach a running app, but for typing and previews', async () => {
   expect(await pressed()).toBe(2);
 });
 
-test('the signal of a page ends with the page and with its session', async () => {
+test('the page signal aborts on unmount and on a session switch', async () => {
   const signals = () => opened.page.evaluate(() => Array.from(tested.seen.signals, signal => signal.aborted));
   await opened.page.evaluate(() => tested.seen.signals.clear());
   await show({ session: 0 });
@@ -72,11 +72,11 @@ test('the signal of a page ends with the page and with its session', async () =>
   expect(await signals()).toEqual([true, false]);
   await show(null);
   expect(await signals()).toEqual([true, true]);
-  // At once: the state is saved for the last time while the page goes, and whatever a chain writes later is lost.
+  // Synchronously: the final save happens on unmount, and anything a chain writes later is lost.
   expect(await opened.page.evaluate(() => tested.seen.endings.slice(-2))).toEqual([true, true]);
 });
 
-test('a page resumes what the last one left waiting, but a preview does not', async () => {
+test('a page resumes pending chains, but a preview does not', async () => {
   const text = () => opened.page.evaluate(() => tested.sessions[2].store.getState().state.text);
   await show({ session: 2, mode: 'static-preview' });
   expect(await text()).toBeUndefined();

@@ -29,7 +29,7 @@ function ticking(mode: RuntimeMode, ...intervals: number[]) {
   return { scheduler, stop, fired: () => ticks.map(({ fire }) => fire.mock.calls.length) };
 }
 
-test('long ticks keep their period, short ones ride on frames', () => {
+test('long ticks use a timer, short ones animation frames', () => {
   const { fired, stop } = ticking('app', 1000, 100);
   vi.advanceTimersByTime(999);
   // Rounded up to whole frames of 16 ms: one tick every 112 ms.
@@ -56,7 +56,7 @@ test('nothing ticks while the page is hidden, also when it was hidden from the s
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a new tick takes the place of the old one, whose end then does nothing', () => {
+test('a tick replaces one with the same id, whose unregister becomes a no-op', () => {
   const { scheduler, fired, stop } = ticking('app', 1000);
   const fire = vi.fn(() => {
     throw new Error('broke');
@@ -89,7 +89,7 @@ const binding = (keyCombo: string, more: Partial<KeyRegistration> = {}): KeyRegi
   ...more,
 });
 
-test('the last binding of a combination counts, even when it declines', () => {
+test('the latest binding of a combination wins, even if it ignores the event', () => {
   const scheduler = createScheduler('app');
   const [first, last] = [binding('mod+s', { allowRepeat: true }), binding('mod+s')];
   scheduler.registerKey(first);

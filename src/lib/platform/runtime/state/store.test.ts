@@ -17,7 +17,7 @@ test.each([
   expect(state).toEqual(before);
 });
 
-test('a write copies the way to its place and shares the rest', () => {
+test('a write copies only the objects along its path', () => {
   const state = { rows: [{ id: 1 }, { id: 2 }], filter: { text: '' } };
   const store = createRuntimeStore({ state });
   const { queryData } = store.getState();
@@ -34,7 +34,7 @@ test('a write copies the way to its place and shares the rest', () => {
   expect(({} as { y?: number }).y).toBeUndefined();
 });
 
-test('a chain writes into its own scope, never through it into the state', () => {
+test('a write to the chain scope never mutates the state', () => {
   const user = { name: 'Ann' };
   const scope: Record<string, unknown> = { user, list: ['a'] };
   setPathMutable(scope, 'user.name', 'Bob');
@@ -45,7 +45,7 @@ test('a chain writes into its own scope, never through it into the state', () =>
   expect(user).toEqual({ name: 'Ann' });
 });
 
-test('every listener hears every change in order, also when a listener writes', () => {
+test('every listener gets every change in order, even when a listener writes', () => {
   const store = createRuntimeStore({ state: { n: 0 } });
   const heard: unknown[] = [];
   const stop = store.subscribe(({ state }) => {
@@ -62,7 +62,7 @@ test('every listener hears every change in order, also when a listener writes', 
   ]);
 });
 
-test('repeated toasts are counted while they stand', () => {
+test('repeats of a visible toast are counted', () => {
   const store = createRuntimeStore();
   const { pushToast, dismissToast } = store.getState();
   const shown = () => store.getState().toasts.map(({ message, variant, count }) => [message, variant, count]);
@@ -81,7 +81,7 @@ test('repeated toasts are counted while they stand', () => {
   ]);
 });
 
-test('only the newest notes of agents are kept', () => {
+test('only the latest agent progress notes are kept', () => {
   const store = createRuntimeStore();
   for (let n = 1; n <= 10; n++) store.getState().pushAgentProgress({ agentName: 'main', status: `${n}` });
   expect(
@@ -92,7 +92,7 @@ test('only the newest notes of agents are kept', () => {
   ).toBe('3,4,5,6,7,8,9,10');
 });
 
-test('an action is held by its record, not by its content', () => {
+test('running actions are compared by identity', () => {
   const { tryBeginAction, endAction } = createRuntimeStore().getState();
   const action: Action = { type: 'query.refresh' };
   expect([tryBeginAction(action), tryBeginAction(action), tryBeginAction({ ...action })]).toEqual([true, false, true]);
@@ -100,7 +100,7 @@ test('an action is held by its record, not by its content', () => {
   expect(tryBeginAction(action)).toBe(true);
 });
 
-test('the time stands still between heartbeats', () => {
+test('now changes only on a heartbeat', () => {
   vi.useFakeTimers({ now: 5000 });
   const store = createRuntimeStore();
   vi.advanceTimersByTime(900);

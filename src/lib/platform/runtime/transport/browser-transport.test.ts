@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createBrowserTransport } from './browser-transport.ts';
 
-// A real server behind real requests: the service's side of each route is what a test says it is.
+// A real HTTP server, whose response each test sets.
 interface Seen {
   method: string;
   url: string;
@@ -33,7 +33,7 @@ const reply =
 const invoke = { appId: 'a', sessionId: 's', agentName: 'main', prompt: 'Hi' };
 const call = { appId: 'a', operation: 'add', params: { n: 1 }, sessionId: undefined, origin: 'user' } as const;
 
-test('an operation call sends what it has, never the desktop preview fields', async () => {
+test('an operation call sends its request without previewSelf', async () => {
   answer = reply(200, '{"result":[1],"sessionRenamed":"Trip","more":1}');
   const result = await transport.runOperation({ ...call, previewAs: 'guest', previewSelf: { ownerRoles: ['x'] } });
   expect(result).toEqual({ result: [1], sessionRenamed: 'Trip' });
@@ -46,7 +46,7 @@ test('an operation call sends what it has, never the desktop preview fields', as
   ]);
 });
 
-test('each refusal reaches its caller in the form it reads', async () => {
+test('error responses reach each caller in the form that it expects', async () => {
   const file = new File(['x'], 'x.txt');
   answer = reply(422, '{"error":"Name it.","code":"invalid_params"}');
   const refused = { name: 'TransportError', message: 'Name it.', status: 422, code: 'invalid_params' };
@@ -68,7 +68,7 @@ test.each([
   expect(await Array.fromAsync(transport.invokeAgent(invoke))).toEqual([{ ev: { type: 'error', message }, seq: null }]);
 });
 
-test('agent events arrive whole, whatever the chunks, and an unclosed one is dropped', async () => {
+test('agent events are reassembled across chunks, and an unterminated one is dropped', async () => {
   const text = [
     'id: 7\ndata: {"type":"progress","status":"Größe"}\n\n',
     ': comment\n\n \n\ndata: {broken\n\ndata: null\n\nid: x\nevent: e\ndata: {"type":"done"}\ndata: {"type":"late"}\n\n',
@@ -106,7 +106,7 @@ test('an AI text is read to its end, past "done"', async () => {
   ]);
 });
 
-test('a stream asks for nothing until it is read, and an abort ends its reading', async () => {
+test('a stream sends its request on the first read, and an abort ends it', async () => {
   const stop = new AbortController();
   answer = response => response.write('id: 1\ndata: {"type":"system"}\n\n');
   const items = transport.invokeAgent(invoke, { signal: stop.signal });
@@ -119,7 +119,7 @@ test('a stream asks for nothing until it is read, and an abort ends its reading'
   ).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('saving the state logs what could not be sent and no refusal', async () => {
+test('saving the state logs network errors, but not error responses', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   answer = reply(500);
   await transport.saveSessionState('s/1', { n: 1 });
@@ -131,7 +131,7 @@ test('saving the state logs what could not be sent and no refusal', async () => 
   log.mockRestore();
 });
 
-test('a last save is kept alive unless the browser would refuse it for its size', async () => {
+test('a final save uses keepalive unless the body is too large', async () => {
   const keptAlive: unknown[] = [];
   const { saveSessionState } = createBrowserTransport(async (_, init) => {
     keptAlive.push(init?.keepalive);
@@ -143,7 +143,7 @@ test('a last save is kept alive unless the browser would refuse it for its size'
   expect(keptAlive).toEqual([true, false, false]);
 });
 
-test('an asset has a direct address only for a known version', () => {
+test('an asset has a direct URL only for a known version', () => {
   const cdnAssetUrls = { 'logo.png': 'https://cdn/logo' };
   const url = (name: string, versionId?: string) => transport.assetUrl({ appId: 'a b', name, versionId, cdnAssetUrls });
   expect([url('logo.png', 'v1'), url('logo.png'), url('constructor', 'v1')]).toEqual([

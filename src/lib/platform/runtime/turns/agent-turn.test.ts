@@ -13,7 +13,7 @@ const invoke = (store: RuntimeStore, transport: Partial<RuntimeTransport>, signa
 
 const replies = (store: RuntimeStore) => store.getState().messages.filter(({ role }) => role === 'assistant');
 
-test('a turn is folded into one message, its activity and its notes', async () => {
+test('a turn updates one message, its activity and its progress notes', async () => {
   const stream = new FedStream<AgentStreamItem>();
   const store = createRuntimeStore();
   const turn = invoke(store, { invokeAgent: () => stream });
@@ -58,7 +58,7 @@ test('a turn is folded into one message, its activity and its notes', async () =
   expect(store.getState().agentProgress).toMatchObject([{ agentName: 'main', status: 'Counting' }]);
 });
 
-/** Breaks off after the items. */
+/** Fails after yielding the items. */
 async function* broken(...items: AgentStreamItem[]): AsyncGenerator<AgentStreamItem> {
   yield* items;
   throw new Error('connection reset');
@@ -66,12 +66,12 @@ async function* broken(...items: AgentStreamItem[]): AsyncGenerator<AgentStreamI
 const text: AgentStreamEvent = { type: 'assistant-text', text: 'Hi' };
 const LOST = { ok: false, error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
 
-test('a lost stream is taken up where it broke off, six times at most', async () => {
+test('a lost stream resumes from the last sequence number, at most six times', async () => {
   const asked: [at: number, fromSeq: number | undefined][] = [];
   const start = Date.now();
   const reattachAgent: RuntimeTransport['reattachAgent'] = ({ fromSeq }) => {
     asked.push([Date.now() - start, fromSeq]);
-    // One more event gets through, which doesn't win back any attempt.
+    // Receiving an event doesn't reset the attempt count.
     return asked.length === 2 ? broken(...numbered([{ type: 'progress', status: '' }], 6)) : broken();
   };
   const store = createRuntimeStore();
@@ -100,7 +100,7 @@ test.each([
     0,
     { error: 'agent_busy' },
   ],
-])('a stream that brings %s', async (_, stream, reattached, result) => {
+])('a stream with %s', async (_, stream, reattached, result) => {
   const reattachAgent = vi.fn(() => streamOf(...numbered([{ type: 'done' }])));
   const turn = invoke(createRuntimeStore(), { invokeAgent: () => stream, reattachAgent });
   await vi.runAllTimersAsync();
@@ -108,7 +108,7 @@ test.each([
   expect(reattachAgent).toHaveBeenCalledTimes(reattached);
 });
 
-test('an aborted turn ends quietly, also while it waits for its next attempt', async () => {
+test('an aborted turn ends without an error, even while waiting to reconnect', async () => {
   const stop = new AbortController();
   const store = createRuntimeStore();
   const turn = invoke(store, { invokeAgent: () => broken(...numbered([text])) }, stop.signal);
@@ -119,7 +119,7 @@ test('an aborted turn ends quietly, also while it waits for its next attempt', a
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a turn found running is told again from its start, in place of what was known of it', async () => {
+test('a reattached turn is replayed from its start and replaces its partial reply', async () => {
   const message = (agentName: string, role: AgentMessage['role'], text: string): AgentMessage => ({
     id: text,
     agentName,

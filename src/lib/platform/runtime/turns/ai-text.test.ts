@@ -24,13 +24,13 @@ function generate() {
   return { frames, reports, result, write };
 }
 
-test('a fast text is reported at most every 80 ms, and whole at its end', async () => {
+test('updates are throttled to 80 ms, with the full text at the end', async () => {
   const { frames, reports, result, write } = generate();
   for (const text of 'abcdefghijkl') await write(text, 10);
   await vi.advanceTimersByTimeAsync(5);
   frames.end();
   expect(await result).toEqual({ ok: true, text: 'abcdefghijkl' });
-  // The report that was due at 170 ms is overtaken by the end.
+  // The final update supersedes the one due at 170 ms.
   expect(reports).toEqual([
     [10, 'a'],
     [90, 'abcdefgh'],
@@ -40,7 +40,7 @@ test('a fast text is reported at most every 80 ms, and whole at its end', async 
   expect(reports).toHaveLength(3);
 });
 
-test('white space alone is no reply', async () => {
+test('a whitespace-only reply is an error', async () => {
   const { frames, reports, result, write } = generate();
   await write(' \n');
   frames.end();
@@ -52,7 +52,7 @@ test('white space alone is no reply', async () => {
   expect(reports).toEqual([[0, ' \n']]);
 });
 
-test('the first thing that went wrong is the failure', async () => {
+test('the first error wins', async () => {
   const both = generate();
   both.frames.push({ t: 'error', error: 'Too long', code: 'length' });
   await both.write('more');

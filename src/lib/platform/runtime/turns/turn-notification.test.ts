@@ -3,7 +3,7 @@ import { notifyTurnDone, primeTurnNotification } from './turn-notification.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-/** A page as far as notifications look at it. */
+/** Stubs the page globals that notifications use. */
 function page({ permission = 'granted', visible = false, focused = false }) {
   const shown: { title: string; options: object; onclick?: () => void; close: () => void }[] = [];
   class Notification {
@@ -26,7 +26,7 @@ test.each([
   [{ visible: true }, 1],
   [{ visible: true, focused: true }, 0],
   [{ permission: 'denied' }, 0],
-])('who cannot see the page is told that a turn ended: %j', (situation, times) => {
+])('notifies only when the page is hidden or unfocused: %j', (situation, times) => {
   const { shown, window } = page(situation);
   notifyTurnDone({ title: 'Ready', body: 'Look', tag: 'kivo-agent-a' });
   expect(shown).toHaveLength(times);
@@ -36,7 +36,7 @@ test.each([
   expect([window.focus, shown[0].close].map(done => vi.mocked(done).mock.calls.length)).toEqual([1, 1]);
 });
 
-test('permission is asked for only while it is undecided, and without a page never', () => {
+test('requests permission only while undecided, and never without a window', () => {
   primeTurnNotification();
   const undecided = page({ permission: 'default' });
   primeTurnNotification();
