@@ -31,10 +31,13 @@ export class AccessorRecord {
   /** The enumerable names; `read` may accept others too. */
   readonly names: Iterable<string>;
   readonly read: (name: string) => unknown;
+  /** Like `read`, but never starts a fetch, and returns undefined for a field that isn't loaded. */
+  readonly peek: AccessorRecord['read'] | undefined;
 
-  constructor(names: Iterable<string>, read: (name: string) => unknown) {
+  constructor(names: Iterable<string>, read: (name: string) => unknown, peek?: AccessorRecord['read']) {
     this.names = names;
     this.read = read;
+    this.peek = peek;
   }
 
   toJSON(): Record<string, unknown> {

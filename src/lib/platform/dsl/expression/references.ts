@@ -1,7 +1,7 @@
 import { parse } from './evaluate.ts';
 import { ExpressionError } from './expression-error.ts';
 import type { ExprNode } from './parser.ts';
-import { splitSegments } from './segments.ts';
+import { singleExpression, splitSegments } from './segments.ts';
 
 /** Whether a syntax tree reads the identifier `name`. Members, filters and keys of that name don't count. */
 export function exprReferencesIdentifier(node: ExprNode, name: string): boolean {
@@ -35,14 +35,18 @@ function children(node: Exclude<ExprNode, { kind: 'Identifier' }>): readonly Exp
 
 /** Whether some `{{ }}` segment of a string reads `name`. Segments that don't parse read nothing. */
 export function templateReferencesIdentifier(text: string, name: string): boolean {
-  return splitSegments(text).expressions.some(expression => {
-    try {
-      return exprReferencesIdentifier(parse(expression), name);
-    } catch (error) {
-      if (error instanceof ExpressionError) return false;
-      throw error;
-    }
-  });
+  return splitSegments(text)
+    .expressions.flatMap(parseIfValid)
+    .some(tree => exprReferencesIdentifier(tree, name));
+}
+
+function parseIfValid(source: string): ExprNode[] {
+  try {
+    return [parse(source)];
+  } catch (error) {
+    if (error instanceof ExpressionError) return [];
+    throw error;
+  }
 }
 
 /** Whether a template anywhere inside a value reads `name`. */
@@ -50,4 +54,32 @@ export function valueReferencesIdentifier(value: unknown, name: string): boolean
   if (typeof value === 'string') return templateReferencesIdentifier(value, name);
   if (typeof value !== 'object' || value === null) return false;
   return Object.values(value).some(item => valueReferencesIdentifier(item, name));
+}
+
+const SESSION_NAMES = ['state', 'collection', 'query', 'queryState', 'now', 'runtime'] as const;
+const MENTIONS_SESSION = new RegExp(`\\b(${SESSION_NAMES.join('|')})\\b`);
+
+/** A read of session data: `state.x` has the member "x"; `state[x]` and a bare `state` have none and may read any. */
+export interface ContextRead {
+  readonly name: (typeof SESSION_NAMES)[number];
+  readonly member?: string;
+}
+
+/** The session data that a text may read, whether it is interpolated as a template or evaluated as a bare expression. */
+export function contextReadsOf(text: string): ContextRead[] {
+  if (!MENTIONS_SESSION.test(text)) return [];
+  const sources = new Set([singleExpression(text) ?? text, ...splitSegments(text).expressions]);
+  return [...sources].flatMap(parseIfValid).flatMap(readsOfTree);
+}
+
+function readsOfTree(node: ExprNode): ContextRead[] {
+  if (node.kind === 'Identifier') return SESSION_NAMES.filter(name => name === node.name).map(name => ({ name }));
+  if (node.kind === 'Member' && node.object.kind === 'Identifier') {
+    return readsOfTree(node.object).map(({ name }) => ({ name, member: node.property }));
+  }
+  // A method reads its whole receiver, not a member of the method's name.
+  if (node.kind === 'Call' && node.callee.kind === 'Member') {
+    return [node.callee.object, ...node.args].flatMap(readsOfTree);
+  }
+  return children(node).flatMap(readsOfTree);
 }

@@ -5,6 +5,7 @@ import type { OpQueryEntry, RuntimeFields, RuntimeStore } from '../state/store.t
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { failureOf } from '../transport/failure.ts';
 import type { RuntimeTransport } from '../transport/transport.ts';
+import { keepEqualRows } from './keep-equal-rows.ts';
 
 type Params = Record<string, unknown>;
 export type ResolveParams = (query: QuerySpec) => Params;
@@ -82,7 +83,11 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       do {
         load.outdated = false;
         try {
-          store.getState().setQueryData(name, await fetchRows(name));
+          const fetched = await fetchRows(name);
+          const { queryData, setQueryData } = store.getState();
+          const known = ownField(queryData, name);
+          const rows = keepEqualRows(known, fetched);
+          if (rows !== known) setQueryData(name, rows);
         } catch (error) {
           console.warn(`[kivo] ${purpose} failed:`, failureOf(error).message);
         }
@@ -119,7 +124,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     }
     let outcome: { data: unknown; error: string | null };
     try {
-      outcome = { data: await fetchResult(spec.operation, params), error: null };
+      const fetched = await fetchResult(spec.operation, params);
+      outcome = { data: keepEqualRows(known()?.data, fetched), error: null };
     } catch (error) {
       outcome = { data: prewarm ? undefined : known()?.data, error: failureOf(error).message || 'query failed' };
     }
@@ -163,12 +169,14 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       for (const query of queries.values()) if (name === undefined || name === query.name) void fetchQuery(query);
     },
 
-    buildCollectionAccessor: ({ collectionNames, queryData }) =>
-      new AccessorRecord(collectionNames, name => {
-        if (!collectionNames.has(name)) return NO_ROWS;
-        ensureCollection(name);
-        return ownField(queryData, name) ?? NO_ROWS;
-      }),
+    buildCollectionAccessor({ collectionNames, queryData }) {
+      const peek = (name: string) => (collectionNames.has(name) ? ownField(queryData, name) : NO_ROWS);
+      const read = (name: string) => {
+        if (collectionNames.has(name)) ensureCollection(name);
+        return peek(name) ?? NO_ROWS;
+      };
+      return new AccessorRecord(collectionNames, read, peek);
+    },
 
     buildQueryAccessors({ opQueries, resolveParams }) {
       const accessor = (read: (entry: OpQueryEntry | undefined) => unknown) =>

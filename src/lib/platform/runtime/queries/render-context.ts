@@ -20,9 +20,12 @@ export interface RenderContextOptions {
  */
 export function createRenderContext(options: RenderContextOptions): () => EvalContext {
   const { store, queryManager, collectionNames, usesNow, locale, viewer } = options;
+  let runtime: NonNullable<EvalContext['runtime']> = { locale, timezone: null, viewer };
   const facts = () => {
     const { state, timezone, now } = store.getState();
-    return { state, now: usesNow ? now : 0, runtime: { locale, timezone, viewer }, __phase: 'render' as const };
+    // Keeps its identity, so that nodes that read it can be skipped.
+    if (timezone !== runtime.timezone) runtime = { locale, timezone, viewer };
+    return { state, now: usesNow ? now : 0, runtime, __phase: 'render' as const };
   };
   // Resolve params from the current state. Otherwise a long-running chain would fetch a query with stale params, and
   // the page would show that result.
