@@ -14,7 +14,10 @@ export interface ComponentRendererProps<Type extends RenderedType> extends Rende
 }
 
 export interface RendererTools {
-  /** The context for the node's expressions. A new object whenever something in it has changed. */
+  /**
+   * The context for the expressions in the node's props. The node is re-rendered only for what those read, so `state`
+   * holds only the keys that they name: read anything else with `useBinding`, `useUiState` or `useRuntimeStore`.
+   */
   readonly evalCtx: EvalContext;
   readonly dispatch: ActionDispatch;
   /** Renders a child node, by default in this node's context. Children must always be rendered through it. */
@@ -24,8 +27,8 @@ export interface RendererTools {
 }
 
 /**
- * Runs actions, by default in the node's context, and settles when the whole chain has ended. A rejection has already
- * been reported, so callers may ignore it.
+ * Runs actions against the session's newest data, with `this` and `$` from the given context or else the node's. Settles
+ * when the whole chain has ended. A rejection has already been reported, so callers may ignore it.
  */
 export type ActionDispatch = (
   actions: ActionList | undefined,

@@ -5,7 +5,7 @@ import { dispatch } from '#platform/runtime/actions/dispatcher.ts';
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import type { ActionDispatch, ActionOptions } from './component-props.ts';
 
-/** Runs actions in the given context. */
+/** Runs actions in the newest context, with `this` and `$` from the given one, which is stale if its node was skipped. */
 export type RunActions = (
   actions: ActionList | undefined,
   evalCtx: EvalContext,
@@ -15,18 +15,19 @@ export type RunActions = (
 /** The function through which all actions of a page run. */
 export function useRunActions(): RunActions {
   const deps = useActionDeps();
-  const { readOnly } = useRuntime();
+  const { readOnly, renderContext } = useRuntime();
   return useCallback(
-    (actions, evalCtx, { origin = 'user' } = {}) => {
+    (actions, { this: item, $: scope }, { origin = 'user' } = {}) => {
       if (readOnly) {
         deps.store.getState().pushToast(deps.t('readOnlyShare'), 'info');
         return Promise.resolve();
       }
+      const evalCtx = { ...renderContext(), this: item, ...(scope && { $: scope }) };
       const run = dispatch(actions, { ...deps, evalCtx, origin });
       run.catch(error => console.error('[kivo] actions failed:', error));
       return run;
     },
-    [deps, readOnly],
+    [deps, readOnly, renderContext],
   );
 }
 

@@ -12,6 +12,7 @@ import { dispatchIn, type RunActions, useRunActions } from '../context/use-actio
 import { findRenderer } from './component-registry.ts';
 import { localizeNodeProps } from './localize-node.ts';
 import { NodeProbe } from './node-probe.tsx';
+import { narrowContext, rendersTheSame } from './node-reads.ts';
 
 export interface PageRootRendererProps {
   readonly node: ComponentNode;
@@ -48,7 +49,7 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
   if (node.showIf && !evaluate(node.showIf, evalCtx)) return null;
   const Renderer = findRenderer(node.type);
   if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
-  const element = <Renderer node={localized} {...toolsIn(evalCtx, runActions)} />;
+  const element = <Renderer node={localized} {...toolsIn(narrowContext(node, evalCtx), runActions)} />;
   if (!tagged || !node.id) return element;
   return (
     <>
@@ -56,7 +57,11 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
       {element}
     </>
   );
-});
+}, canSkip);
+
+function canSkip(previous: NodeRendererProps, { node, evalCtx }: NodeRendererProps): boolean {
+  return previous.node === node && rendersTheSame(node, previous.evalCtx, evalCtx);
+}
 
 function toolsIn(evalCtx: EvalContext, runActions: RunActions): RendererTools {
   return {

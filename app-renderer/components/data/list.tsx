@@ -1,17 +1,21 @@
-import type { CSSProperties, ReactNode } from 'react';
+import { type CSSProperties, type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
-import { listItems } from '#app-renderer/values/list-items.ts';
+import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
+import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-items.tsx';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
+import { walkNode } from '#platform/dsl/loading/walk.ts';
 import { gridColumnsStyle } from '../layout/grid.tsx';
 
 type ListNode = ComponentRendererProps<'List'>['node'];
 
 export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererProps<'List'>): ReactNode {
   const t = useTranslations('runtime');
-  const items = listItems(readList(node.source, evalCtx), node.itemKey);
+  const rows = readList(node.source, evalCtx);
+  const items = useMemo(() => listItems(rows, node.itemKey), [rows, node.itemKey]);
+  const batched = useMemo(() => canBatch(node), [node]);
   if (items.length === 0) {
     return (
       <p className="appear-late rounded-lg border border-border px-4 py-6 text-center text-muted-foreground text-sm">
@@ -19,24 +23,41 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
       </p>
     );
   }
-  const { list, style, item, fillsItem } = layoutOf(node);
+  const { list, style, item, fillsItem, rowSize } = layoutOf(node);
   const block = { className: fillsItem && node.children.length === 1 ? 'grow' : '' };
+  const renderItem = ({ key, value }: ListItem, position?: SetPosition) => {
+    const itemCtx = { ...evalCtx, this: value };
+    return (
+      <li key={key} {...position} className={`kivo-list-item not-has-[>:not(:empty)]:hidden ${item}`}>
+        {renderChildren(
+          node.children,
+          child => renderChild(child, itemCtx),
+          () => block,
+        )}
+      </li>
+    );
+  };
   return (
     <ul className={list} style={style}>
-      {items.map(({ key, value }) => {
-        const itemCtx = { ...evalCtx, this: value };
-        return (
-          <li key={key} className={`kivo-list-item not-has-[>:not(:empty)]:hidden ${item}`}>
-            {renderChildren(
-              node.children,
-              child => renderChild(child, itemCtx),
-              () => block,
-            )}
-          </li>
-        );
-      })}
+      {batched ? (
+        <BatchedItems items={items} spacer="li" rowSize={rowSize} horizontal={node.layout === 'rail'}>
+          {(each, _index, position) => renderItem(each, position)}
+        </BatchedItems>
+      ) : (
+        items.map(each => renderItem(each))
+      )}
     </ul>
   );
+}
+
+/** These act while their item is out of view, so the item must be mounted. */
+const ACTS_UNSEEN: ReadonlySet<string> = new Set(['Tick', 'KeyListener', 'Modal', 'CommandPalette']);
+
+/** Masonry is rendered whole too: it rebalances its columns when a batch is revealed, which moves the visible cards. */
+function canBatch(node: ListNode): boolean {
+  const types = new Set<string>();
+  walkNode([node], 0, node, '', { component: ({ type }) => types.add(type) });
+  return node.layout !== 'masonry' && types.isDisjointFrom(ACTS_UNSEEN);
 }
 
 interface ListLayout {
@@ -45,6 +66,7 @@ interface ListLayout {
   readonly style?: CSSProperties;
   /** Whether a single child stretches to the height of its row. */
   readonly fillsItem?: boolean;
+  readonly rowSize?: number;
 }
 
 /** In units of `--spacing`. */
@@ -85,7 +107,9 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
   }
   if (columns > 1) {
     const { className, style } = gridColumnsStyle(columns);
-    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', fillsItem: true };
+    // Three columns collapse to two, and only six items fill whole rows of both.
+    const rowSize = columns === 3 ? 6 : columns;
+    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', fillsItem: true, rowSize };
   }
   return { list: `flex flex-col ${gapClass}`, item: '' };
 }
