@@ -10,7 +10,10 @@ const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `
 export const LAYERS = {
   pages: [
     ...under('rarezaz/renderer', '.', 'builder', 'launchpad', 'run', 'updater', 'host', 'routing', 'appearance'),
-    ...under('src/lib/platform/builder-ui', 'chat', 'proposals', 'previews', 'workspace', 'settings', '.'),
+    ...under('src/lib/platform/builder-ui', 'chat', 'proposals', 'previews'),
+    ...under('src/lib/platform/builder-ui/workspace', '.', 'versions', 'schedules'),
+    ...under('src/lib/platform/builder-ui/settings', 'members', '.', 'icon', 'sharing'),
+    ...under('src/lib/platform/builder-ui', 'api', '.'),
     ...under('app-renderer', '.', 'session', 'tree'),
     ...under(
       'app-renderer/components',

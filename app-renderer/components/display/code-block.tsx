@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useCopy } from '#platform/ui-kit/hooks/use-copy.ts';
 
 const HEIGHTS = { sm: 'max-h-32', md: 'max-h-72', lg: 'max-h-[32rem]' };
 
@@ -21,23 +22,8 @@ export function CodeBlockComponent({ node, interpolate }: ComponentRendererProps
   );
 }
 
-const COPIED_MS = 1500;
-
 function CopyButton({ text }: { readonly text: string }): ReactNode {
-  const [copied, setCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(text);
-    } catch {
-      // Clipboard access was denied. The label stays "Copy", which shows that nothing was copied.
-      return;
-    }
-    setCopied(true);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
-  };
+  const [copied, copy] = useCopy(text);
   return (
     <button
       type="button"

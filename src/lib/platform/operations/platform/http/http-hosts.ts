@@ -2,7 +2,7 @@
 // app's network policy.
 import type { lookup as systemLookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
-import type { NetworkPolicy } from '#modules/apps/env-specs/env-specs.ts';
+import type { NetworkPolicy } from '#platform/dsl/env-spec.ts';
 
 /** A request or redirect refused by policy, as opposed to a network error. */
 export class RequestRefused extends Error {}

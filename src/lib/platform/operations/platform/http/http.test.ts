@@ -7,7 +7,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { db } from '#infra/db/db.ts';
 import { appVersions } from '#infra/db/schema.ts';
 import { type NetFetchInit, netFetch } from '#infra/net-fetch.ts';
-import { defaultEnvSpec, type NetworkPolicy, upsertEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
+import { defaultEnvSpec, upsertEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
+import type { NetworkPolicy } from '#platform/dsl/env-spec.ts';
 import { runOperation } from '#platform/operations/operation.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { startHttpsServer } from '#test/support/host/https-server.ts';

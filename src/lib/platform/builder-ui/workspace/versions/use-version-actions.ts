@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
+import type { AppVersion } from '#rarezaz/shared/app-console.ts';
+import { requestApp } from '../../api/app-api.ts';
+
+export interface VersionActions {
+  /** Makes the version the live one. */
+  readonly publish: (version: AppVersion) => Promise<void>;
+  /** Rolls the draft back to the version. */
+  readonly branch: (version: AppVersion) => Promise<void>;
+  /** The id of the version that an action is running for. */
+  readonly busy: string | null;
+  readonly error: string | null;
+}
+
+export function useVersionActions(
+  appId: string,
+  onPublished: (versionNumber: number) => void,
+  onBranched: () => void,
+): VersionActions {
+  const t = useTranslations('builder.versionPop');
+  const { confirm } = useDialogs();
+  const [busy, setBusy] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  /** Asks for confirmation, then marks the version busy. */
+  async function begin(action: 'publish' | 'branch', { id, versionNumber }: AppVersion): Promise<boolean> {
+    if (!(await confirm(t(`${action}Confirm`, { version: String(versionNumber) }), { action: t(action) })))
+      return false;
+    setBusy(id);
+    setError(null);
+    return true;
+  }
+
+  return {
+    busy,
+    error,
+    async publish(version) {
+      if (!(await begin('publish', version))) return;
+      const body = { versionId: version.id, preserveCurrentSettings: true };
+      const reply = await requestApp<{ publishedVersionNumber: number }>(appId, 'POST', '/publish', body);
+      setBusy(null);
+      if (reply.ok) onPublished(reply.body.publishedVersionNumber ?? version.versionNumber);
+      else setError(t('publishFailed'));
+    },
+    async branch(version) {
+      if (!(await begin('branch', version))) return;
+      const reply = await requestApp(appId, 'POST', `/versions/${encodeURIComponent(version.id)}/branch`);
+      // Stays busy after success: the list is stale now, and the Builder screen remounts the panel.
+      if (reply.ok) return onBranched();
+      setBusy(null);
+      setError(t('branchFailed'));
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import { type ReactNode, useEffect } from 'react';
+import { useVersionActions } from './use-version-actions.ts';
+import { useVersionHistory } from './use-version-history.ts';
+import { VersionList } from './version-list.tsx';
+
+export interface VersionHistoryPanelProps {
+  readonly open: boolean;
+  readonly appId: string;
+  readonly currentVersionNumber: number | null;
+  readonly publishedVersionNumber: number | null;
+  readonly onPublished: (versionNumber: number) => void;
+  /** The draft was rolled back. Remount the panel to show the new version. */
+  readonly onBranched: () => void;
+  readonly thumbnails?: boolean;
+}
+
+/** Lists an app's versions, to publish one or roll back to it. */
+export function VersionHistoryPanel(props: VersionHistoryPanelProps): ReactNode {
+  const {
+    open,
+    appId,
+    currentVersionNumber,
+    publishedVersionNumber,
+    onPublished,
+    onBranched,
+    thumbnails = true,
+  } = props;
+  const history = useVersionHistory(appId);
+  const actions = useVersionActions(appId, onPublished, onBranched);
+  const { refresh } = history;
+  useEffect(() => {
+    if (open) void refresh();
+  }, [open, refresh]);
+  if (!open) return null;
+  return <VersionList {...{ appId, history, actions, currentVersionNumber, publishedVersionNumber, thumbnails }} />;
+}
