@@ -43,9 +43,9 @@ export async function takeSingleInstance(
     socket.on('error', () => {});
     socket.on('end', () => {
       socket.end();
-      // Ignore a truncated message from a process that was killed mid-write.
+      // Ignore anything but a command line, such as the truncated message of a process that was killed mid-write.
       const argv = parseJson(text);
-      if (Array.isArray(argv)) onSecondStart(argv);
+      if (Array.isArray(argv) && argv.every(argument => typeof argument === 'string')) onSecondStart(argv);
     });
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(address, resolve));
