@@ -130,6 +130,12 @@ test('the list skips foreign files and rechecks compatibility with this host', a
   expect((await apps.list()).map(({ id }) => id)).toEqual(['a']);
   expect(await apps.get('gone')).toBeNull();
 
+  await install(spec('b'));
+  for (const fault of [{ requires: { ops: 7 } }, { requires: { components: null } }, { permissions: 'all' }]) {
+    put('a.json', { ...record, ...fault });
+    expect((await apps.list()).map(({ id }) => id)).toEqual(['b']);
+  }
+
   put('a.json', { ...record, requires: { ...computeSpecRequirements(spec('a')), ops: ['platform.future'] } });
   expect(await apps.get('a')).toMatchObject({ compatible: false, missing: [{ kind: 'op', name: 'platform.future' }] });
 });

@@ -1,7 +1,7 @@
 // Each installed app's origin and per-app host settings, stored as one JSON file per app.
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isPlainRecord } from '#base/records.ts';
+import { z } from 'zod';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 
@@ -42,7 +42,7 @@ export class InstallRecords {
 
   constructor(folder: string) {
     this.#folder = folder;
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
   /** An unreadable or malformed file counts as no record. */
@@ -57,7 +57,7 @@ export class InstallRecords {
 
   write(record: InstallRecord): void {
     const path = this.#path(record.appId);
-    writeFileSync(`${path}.tmp`, JSON.stringify(record, null, 2), { flush: true });
+    writeFileSync(`${path}.tmp`, JSON.stringify(record, null, 2), { flush: true, mode: 0o600 });
     renameSync(`${path}.tmp`, path);
   }
 
@@ -93,5 +93,36 @@ function decode(name: string): string {
   }
 }
 
-const isRecord = (value: unknown): value is InstallRecord =>
-  isPlainRecord(value) && typeof value.updatedAt === 'string' && isPlainRecord(value.requires);
+const text = z.string();
+const texts = z.array(text);
+
+/** Lists in `requires` and the fields that later hosts added may be missing. Unknown fields are allowed. */
+const RecordSchema = z.object({
+  appId: text,
+  installedAt: text,
+  updatedAt: text,
+  source: text,
+  author: z.object({}).nullable(),
+  verified: z.boolean(),
+  provenance: text,
+  versionId: text.nullable(),
+  requires: z
+    .object({
+      envelope: text,
+      components: z.record(text, z.number()),
+      actions: texts,
+      ops: texts,
+      features: texts,
+      rarezaz: texts,
+    })
+    .partial(),
+  permissions: texts,
+  target: z.enum(['rarezaz', 'web']).optional(),
+  revoked: z.boolean().optional(),
+  updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullish(),
+  launcher: z.object({ path: text, name: text }).optional(),
+  launchAtLogin: z.boolean().optional(),
+  windowBounds: z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() }).optional(),
+});
+
+const isRecord = (value: unknown): value is InstallRecord => RecordSchema.safeParse(value).success;
