@@ -1,36 +1,45 @@
 // The device's single user: an id stored in the data directory, and a matching row in the users table.
 import { randomUUID } from 'node:crypto';
-import { readFile, rename } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { eq } from 'drizzle-orm';
+import { count, desc, eq, like } from 'drizzle-orm';
 import { fieldAt, parseJson } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
-import { users } from '#infra/db/schema.ts';
+import { apps, users } from '#infra/db/schema.ts';
 import { writeWholeFile } from '#infra/storage/write-file.ts';
 import type { UserViewer } from '#modules/apps/viewer.ts';
 
 export const DEVICE_FILE = 'device.json';
+const ID_PREFIX = 'device-';
 const DISPLAY_NAME = 'This device';
 
 /**
- * Returns the id that owns all local apps. A new id would orphan them, so one is generated only if the file is missing
- * or has no id; any other read error aborts startup.
+ * Returns the id that owns all local apps. A new id would lock the user out of them, so if the file is lost or damaged,
+ * the id is recovered from the database.
  */
 export async function loadOrCreateDeviceId(dataDir: string): Promise<string> {
   const path = join(dataDir, DEVICE_FILE);
-  const content = await readFile(path, 'utf8').catch(error => {
-    if (error.code === 'ENOENT') return undefined;
-    throw error;
-  });
-  const known = fieldAt(parseJson(content), 'deviceUserId');
-  if (typeof known === 'string' && known !== '') return known;
+  // An unreadable file counts as absent.
+  const inFile = fieldAt(parseJson(await readFile(path, 'utf8').catch(() => undefined)), 'deviceUserId');
+  const inDatabase = await deviceUserIds();
+  const isUsable = typeof inFile === 'string' && inFile !== '';
+  if (isUsable && (inDatabase.length === 0 || inDatabase.includes(inFile))) return inFile;
 
-  const now = new Date();
-  // Keep the damaged file, so that the id can be recovered by hand.
-  if (content !== undefined) await rename(path, join(dataDir, `device.unusable-${now.getTime()}.json`));
-  const deviceUserId = `device-${randomUUID()}`;
-  await writeWholeFile(path, JSON.stringify({ deviceUserId, createdAt: now.toISOString() }, null, 2));
+  const deviceUserId = inDatabase[0] ?? `${ID_PREFIX}${randomUUID()}`;
+  await writeWholeFile(path, JSON.stringify({ deviceUserId, createdAt: new Date().toISOString() }, null, 2));
   return deviceUserId;
+}
+
+/** Older hosts added a user after every lost file, so there may be several. The one with the most apps comes first. */
+async function deviceUserIds(): Promise<string[]> {
+  const rows = await db
+    .select({ id: users.id })
+    .from(users)
+    .leftJoin(apps, eq(apps.ownerId, users.id))
+    .where(like(users.id, `${ID_PREFIX}%`))
+    .groupBy(users.id)
+    .orderBy(desc(count(apps.id)), users.createdAt);
+  return rows.map(({ id }) => id);
 }
 
 /** Returns the viewer all windows act as, and inserts its row on the first run. */

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
@@ -6,9 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getControlPlane, getLocalControlPlane } from '#infra/control-plane/control-plane.ts';
 import { db } from '#infra/db/db.ts';
 import { users } from '#infra/db/schema.ts';
+import { loadAppForViewer } from '#modules/apps/load.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
-import { addApp, appSpec } from '#test/support/data/platform-data.ts';
+import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
+import { AppStore } from '../apps/apps.ts';
 import type { RarezazRuntime } from './runtime.ts';
 import { bootRarezazRuntime } from './runtime.ts';
 
@@ -86,22 +88,43 @@ test('the device user persists, and the environment can set the data directory',
   expect((await boot()).viewer.user.displayName).toBe('This device');
 });
 
-test('a device file without an id is backed up and replaced; an unreadable one aborts startup', async () => {
-  const dataDir = join(folder, 'kivo-data');
-  const path = join(dataDir, 'device.json');
-  mkdirSync(dataDir);
-  for (const content of ['', 'null', '{"deviceUserId":""}', '{"deviceUserId":7}', '{"deviceUserId":"device-']) {
-    writeFileSync(path, content);
+test('without a usable device file, the database’s device user is taken again', async () => {
+  const path = join(folder, 'kivo-data/device.json');
+  const { id } = (await boot()).viewer.user;
+  // Left by an older host that had lost the file.
+  await addUser('device-0');
+  await addApp('app', id);
+  stop();
+  for (const content of [
+    undefined,
+    '',
+    'null',
+    '{"deviceUserId":7}',
+    '{"deviceUserId":"device-',
+    '{"deviceUserId":"x"}',
+  ]) {
+    if (content === undefined) rmSync(path);
+    else writeFileSync(path, content);
     const { firstRun, viewer } = await boot();
-    expect(firstRun).toBe(true);
-    expect(JSON.parse(readFileSync(path, 'utf8')).deviceUserId).toBe(viewer.user.id);
-    const [kept = ''] = readdirSync(dataDir).filter(name => name.startsWith('device.unusable'));
-    expect(readFileSync(join(dataDir, kept), 'utf8')).toBe(content);
-    rmSync(join(dataDir, kept));
+    expect([firstRun, viewer.user.id, JSON.parse(readFileSync(path, 'utf8')).deviceUserId]).toEqual([false, id, id]);
+    expect(await loadAppForViewer(viewer, 'app', { draft: true })).toMatchObject({ id: 'app' });
     stop();
   }
-  rmSync(path);
-  mkdirSync(path);
+});
+
+test('a device file that can’t be written aborts startup', async () => {
+  mkdirSync(join(folder, 'kivo-data/device.json'), { recursive: true });
   await expect(boot()).rejects.toThrow('EISDIR');
   expect(getLocalControlPlane()).toBeNull();
+});
+
+test('only the owner can read the database, records and files', async () => {
+  const runtime = await boot();
+  const assets = [{ name: 'logo', bytes: Buffer.from('x'), mimeType: 'image/png' }];
+  await new AppStore(runtime).installSpec({ spec: appSpec(), source: 'local', assets });
+  const names = ['.', ...readdirSync(runtime.dataDir, { recursive: true, encoding: 'utf8' })];
+  expect(names).toEqual(
+    expect.arrayContaining(['data.db-wal', 'device.json', 'installs/app.json', expect.stringMatching(/asset\/./)]),
+  );
+  expect(names.filter(name => statSync(join(runtime.dataDir, name)).mode & 0o077)).toEqual([]);
 });

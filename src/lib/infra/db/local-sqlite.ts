@@ -1,4 +1,5 @@
 // The database of the desktop host: one SQLite file, one connection, held by the host process alone.
+import { existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
 import { createTableRelationsHelpers, extractTablesRelationalConfig } from 'drizzle-orm/relations';
@@ -15,6 +16,8 @@ export interface LocalDb extends Db {
 
 /** Opens the database at `path`, or one in memory for ":memory:". */
 export function createLocalSqliteDb(path: string): LocalDb {
+  // SQLite would create the file world-readable. Its WAL and SHM files inherit this mode.
+  if (path !== ':memory:' && !existsSync(path)) writeFileSync(path, '', { mode: 0o600 });
   const sqlite = new DatabaseSync(path);
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');

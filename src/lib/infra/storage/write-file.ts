@@ -3,15 +3,17 @@ import { dirname } from 'node:path';
 
 /**
  * Writes a file atomically and durably: a crash or power cut leaves either the old or the new content. Creates missing
- * folders. `draft` is the temporary file; it must be on the same file system and not shared with another write. A
+ * folders. Only the owner can read what it creates.
+ *
+ * `draft` is the temporary file; it must be on the same file system and not shared with another write. A
  * killed process can leave it behind, and the next write overwrites it.
  */
 export async function writeWholeFile(path: string, content: Uint8Array | string, draft = `${path}.tmp`): Promise<void> {
   const folder = dirname(path);
-  const firstMade = await mkdir(folder, { recursive: true });
-  await mkdir(dirname(draft), { recursive: true });
+  const firstMade = await mkdir(folder, { recursive: true, mode: 0o700 });
+  await mkdir(dirname(draft), { recursive: true, mode: 0o700 });
   try {
-    const file = await open(draft, 'w');
+    const file = await open(draft, 'w', 0o600);
     try {
       await file.writeFile(content);
       await file.sync();

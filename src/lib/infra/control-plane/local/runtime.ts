@@ -29,7 +29,7 @@ export async function installLocalRuntime({
   inMemory = false,
   ...options
 }: LocalRuntimeOptions): Promise<LocalRuntime> {
-  await mkdir(dataDir, { recursive: true });
+  await mkdir(dataDir, { recursive: true, mode: 0o700 });
   const db = createLocalSqliteDb(inMemory ? ':memory:' : join(dataDir, 'data.db'));
   try {
     ensureLocalPlatformSchema(db);
