@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { DeviceFiles } from '#platform/operations/platform/rarezaz/device-files.ts';
 import type { FsRoots } from '#platform/operations/platform/rarezaz/rarezaz-fs-scope.ts';
 import type {
@@ -7,6 +7,7 @@ import type {
   RarezazHost,
 } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import { dataFolder } from './runtime.ts';
 
 /** Gives `platform.rarezaz.*` operations access to the user's machine through the desktop shell. */
 export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
@@ -23,6 +24,10 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
       documents: this.#shell.getPath('documents'),
       downloads: this.#shell.getPath('downloads'),
     };
+  }
+
+  privateFolders(): readonly string[] {
+    return [dataFolder(this.#shell), this.#shell.getPath('userData')].map(folder => resolve(folder));
   }
 
   async pick(_appId: string, { kind, title, filters, defaultName }: PickRequest): Promise<readonly string[]> {

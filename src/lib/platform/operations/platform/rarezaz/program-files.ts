@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Extensions that an OS executes on open. One list for all platforms, so that apps behave the same everywhere. */
+/** Extensions that an OS executes or installs on open. One list for all platforms, so that apps behave the same everywhere. */
 const PROGRAM_EXTENSIONS = [
   // Windows
   'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jar jnlp js jse lnk',
@@ -12,7 +12,7 @@ const PROGRAM_EXTENSIONS = [
   'action app applescript command fileloc inetloc mobileconfig mpkg pkg prefpane saver scpt scptd terminal tool webloc',
   'workflow',
   // Linux
-  'appimage desktop flatpakref run sh',
+  'appimage deb desktop flatpak flatpakref rpm run sh snap',
 ].join(' ');
 
 // Windows ignores trailing dots and spaces, and a colon starts an alternate data stream.

@@ -35,6 +35,8 @@ export type FsRoots = Readonly<Record<Exclude<RarezazFsScope, 'picked'>, string>
 
 export interface FsEnvironment {
   readonly roots: FsRoots;
+  /** Outside every scope. */
+  readonly privateFolders: readonly string[];
   /** Tests a normalised path. */
   readonly isPicked: (path: string) => boolean;
   readonly sep?: Separator;
@@ -50,11 +52,15 @@ const NARROWEST_FIRST = ['picked', 'documents', 'downloads', 'home'] as const;
 export function checkFsScope(
   raw: string,
   declared: readonly RarezazFsScope[],
-  { roots, isPicked, sep = '/' }: FsEnvironment,
+  { roots, privateFolders, isPicked, sep = '/' }: FsEnvironment,
 ): FsScopeCheck {
   const path = normalizeFsPath(raw, sep);
   if (path === null) return { ok: false, path: raw, reason: 'relative' };
-  const rootOf = (scope: keyof FsRoots) => normalizeFsPath(roots[scope], sep) ?? roots[scope];
+  const normalized = (folder: string) => normalizeFsPath(folder, sep) ?? folder;
+  if (privateFolders.some(folder => isWithin(normalized(folder), path, sep))) {
+    return { ok: false, path, reason: 'out_of_scope' };
+  }
+  const rootOf = (scope: keyof FsRoots) => normalized(roots[scope]);
   const covers = (scope: RarezazFsScope) => {
     if (scope === 'picked') return isPicked(path);
     // Desktops without a Documents or Downloads folder report the home folder, which the app didn't ask for.

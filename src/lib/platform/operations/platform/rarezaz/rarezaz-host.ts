@@ -3,6 +3,8 @@ import type { FsRoots } from './rarezaz-fs-scope.ts';
 
 export interface RarezazHost {
   roots(): FsRoots;
+  /** The host's own folders, which hold every app's data. No scope or grant covers them. */
+  privateFolders(): readonly string[];
 
   // Paths the user picked in a dialog or dropped on an app. A folder covers everything beneath it.
   isPicked(appId: string, path: string): boolean;

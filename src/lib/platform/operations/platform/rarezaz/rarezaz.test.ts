@@ -33,6 +33,7 @@ class TestMachine extends DeviceFiles implements RarezazHost {
   roots() {
     return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
   }
+  privateFolders = () => [join(this.#home, '.kivo')];
   pick = async (_: string, { defaultName }: PickRequest) => {
     if (defaultName) this.shellCalls.push(`propose ${defaultName}`);
     return this.answer;
@@ -195,6 +196,32 @@ test('picked paths are accessible, also through symlinks, until revoked', async 
   await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
 });
 
+test('the host’s own folders lie in no scope and no grant, by any name', async () => {
+  const home: RarezazPermissions = { fs: { read: ['home', 'picked'], write: ['home', 'picked'] }, shell: true };
+  // The configured folder is itself a symlink.
+  const real = inDocuments('work');
+  const named = join(folder, 'home/.kivo');
+  symlinkSync(real, named);
+  symlinkSync(join(real, 'data.db'), inDocuments('link'));
+  writeFileSync(join(real, 'data.db'), 'rows');
+  machine.grant('app', [named, join(real, 'data.db')]);
+  const outOfScope = refusal('rarezaz_path_out_of_scope');
+  for (const path of [
+    named,
+    real,
+    join(named, 'data.db'),
+    join(real, 'data.db'),
+    inDocuments('link'),
+    join(real, 'new/x'),
+  ]) {
+    for (const name of ['fs.read', 'fs.list', 'fs.write', 'shell.open']) {
+      await expect(call(name, { path, content: 'x', createDirs: true }, home)).rejects.toEqual(outOfScope);
+    }
+  }
+  expect(readFileSync(join(real, 'data.db'), 'utf8')).toBe('rows');
+  await call('fs.write', { path: `${named}-notes`, content: 'x' }, home);
+});
+
 test('an agent needs a declared scope and a grant, and never reads the clipboard', async () => {
   const path = inDocuments('note.txt');
   const agent = { agentCall: true };
@@ -262,6 +289,7 @@ test('URLs and documents are opened, other schemes and programs are not', async 
   writeFileSync(inDocuments('Bundle/Contents/Info.plist'), '');
   symlinkSync(program, inDocuments('readme.txt'));
   const names = ['tool', 'native', 'Bundle', 'readme.txt', 'x.DESKTOP', 'x.exe. .', 'x.cmd:y', 'Some.app'];
+  names.push('x.deb', 'x.rpm', 'x.flatpak', 'x.snap');
   for (const name of names.slice(4)) writeFileSync(inDocuments(name), '');
   for (const name of names) {
     const path = inDocuments(name);

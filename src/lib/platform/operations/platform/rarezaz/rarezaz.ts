@@ -14,7 +14,7 @@ import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { withWholeFile } from '../whole-file.ts';
 import { isProgram } from './program-files.ts';
-import { checkFsScope, type FsRoots, type Separator } from './rarezaz-fs-scope.ts';
+import { checkFsScope, type FsEnvironment, type Separator } from './rarezaz-fs-scope.ts';
 import { getRarezazHost, type RarezazHost } from './rarezaz-host.ts';
 import { resolveLinks } from './real-path.ts';
 
@@ -70,16 +70,17 @@ async function fsGate(
 ): Promise<string> {
   const declared = permissions?.fs?.[direction] ?? [];
   const isPicked = (path: string) => host.isPicked(appId, path);
-  const check = (path: string, roots: FsRoots) =>
-    checkFsScope(path, declared, { roots, isPicked, sep: sep as Separator });
+  const check = (path: string, folders: Folders) =>
+    checkFsScope(path, declared, { ...folders, isPicked, sep: sep as Separator });
 
-  const named = check(rawPath, host.roots());
+  const folders = { roots: host.roots(), privateFolders: host.privateFolders() };
+  const named = check(rawPath, folders);
   if (!named.ok && named.reason === 'relative') {
     const why = `path must be absolute (got '${rawPath}') — use a path the user picked or dropped.`;
     throw new ExpectedError(why, 'invalid_params');
   }
   // A symlink inside a declared folder can point anywhere, so the real path must pass too.
-  const real = named.ok ? check(await resolveLinks(named.path), await realRoots(host.roots())) : named;
+  const real = named.ok ? check(await resolveLinks(named.path), await realFolders(folders)) : named;
   const { path } = named;
   if (!real.ok) {
     const kind = `fs.${direction}` as const;
@@ -93,15 +94,18 @@ async function fsGate(
   return path;
 }
 
-async function realRoots(roots: FsRoots): Promise<FsRoots> {
-  // A root that can't be resolved is compared as it is.
+type Folders = Pick<FsEnvironment, 'roots' | 'privateFolders'>;
+
+async function realFolders({ roots, privateFolders }: Folders): Promise<Folders> {
+  // A folder that can't be resolved is compared as it is.
   const real = (path: string) => resolveLinks(path).catch(() => path);
-  const [home, documents, downloads] = await Promise.all([
+  const [home, documents, downloads, realPrivateFolders] = await Promise.all([
     real(roots.home),
     real(roots.documents),
     real(roots.downloads),
+    Promise.all(privateFolders.map(real)),
   ]);
-  return { home, documents, downloads };
+  return { roots: { home, documents, downloads }, privateFolders: realPrivateFolders };
 }
 
 const Path = z.string().min(1).max(4096);
