@@ -23,7 +23,7 @@ const runOperation = appAndMaybeSession.extend({
   params: record.optional(),
   origin: z.enum(['user', 'mount']).optional(),
   previewAs: z.union([z.literal('guest'), z.object({ roles: z.array(text) })]).optional(),
-  previewSelf: z.object({ ownerRoles: z.array(text) }).optional(),
+  previewSelf: z.object({ ownerRoles: z.array(text).nullable() }).optional(),
 });
 
 /** The service validates the remaining fields. */

@@ -52,7 +52,7 @@ export interface RunOperationRequest {
   origin: 'user' | 'mount';
   /** View-as fields of the Builder's preview. */
   previewAs?: 'guest' | { roles: string[] } | undefined;
-  previewSelf?: { ownerRoles: string[] } | undefined;
+  previewSelf?: { ownerRoles: string[] | null } | undefined;
 }
 
 export interface RunOperationReply {
