@@ -45,6 +45,15 @@ export function installPageGuard(settings: GuardSettings): void {
     return altKey;
   }
 
+  // Not `navigator.userActivation`: it expires, and the host's own scripts set it. These listeners come first, so the
+  // host hears of an action before whatever the page does in response.
+  const reportAction = (event: Event): void => {
+    const isKeyPress = event instanceof KeyboardEvent;
+    if (isKeyPress && (event.repeat || /^(Alt|AltGraph|Control|Meta|Shift)$/.test(event.key))) return;
+    if (event.isTrusted) report({ kind: 'user-action' });
+  };
+  for (const type of ['pointerdown', 'keydown', 'drop']) window.addEventListener(type, reportAction, true);
+
   window.addEventListener(
     'keydown',
     event => {

@@ -15,7 +15,7 @@ export type HostMessage =
 
 /** From the guard in each frame's isolated world to the host. */
 export type GuardMessage =
-  | { readonly kind: 'focus' | 'blur' | 'frame' }
+  | { readonly kind: 'focus' | 'blur' | 'frame' | 'user-action' }
   | { readonly kind: 'dark'; readonly isDark: boolean }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'title'; readonly title: string }

@@ -212,7 +212,7 @@ export interface WindowOptions {
    */
   readonly mayNavigate?: (url: string) => boolean;
   /** Called with an external URL that the page tried to open, in this window or a new one. The URL isn't loaded. */
-  readonly onLink?: (url: string) => void;
+  readonly onLink?: (url: string, page: ShellPage) => void;
 }
 
 export interface KeyCombination {
@@ -236,6 +236,10 @@ export interface ShellPage {
   send(event: string, payload?: unknown): void;
   /** Evaluates a script once the page has loaded. Resolves with its awaited, JSON-serialized result. */
   executeScript(text: string): Promise<unknown>;
+  /** Records a user action outside the page, such as a menu command. The shell records clicks and keys itself. */
+  recordUserAction(): void;
+  /** Whether there was a user action since the last call. Actions neither expire nor add up. */
+  consumeUserAction(): boolean;
 }
 
 export type CallHandler = (sender: ShellPage, request: unknown) => unknown;
@@ -247,7 +251,11 @@ export interface SchemeAnswer {
   readonly headers?: Readonly<Record<string, string>>;
   readonly body?: Uint8Array | string;
 }
-export type SchemeHandler = (request: { readonly url: string }) => SchemeAnswer | Promise<SchemeAnswer>;
+export interface SchemeRequest {
+  readonly url: string;
+  readonly page: ShellPage;
+}
+export type SchemeHandler = (request: SchemeRequest) => SchemeAnswer | Promise<SchemeAnswer>;
 export type ResponseHeaderHook = (
   url: string,
   headers: Readonly<Record<string, string>>,

@@ -7,7 +7,9 @@ import { apps } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
 import { LaunchRequests } from '#rarezaz/main/startup/launch-requests.ts';
 import { startHost } from '#rarezaz/main/startup/start-host.ts';
+import { sendEvent } from '#rarezaz/main/windows/page-events.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
+import type { BrowserWindow } from '#rarezaz/shell/browser/browser-window.ts';
 import { appSpec } from '../support/data/platform-data.ts';
 import { type HeadlessShell, headlessShell } from '../support/host/headless-shell.ts';
 
@@ -15,8 +17,29 @@ let host: HeadlessShell;
 let service: CloudService;
 let downloads: string;
 
-/** Runs in the page of the launchpad. */
-const run = (body: string) => host.shell.allWindows[0]?.page.executeScript(`(async () => { ${body} })()`);
+const launchpad = () => host.shell.allWindows[0] as BrowserWindow;
+const run = (body: string, window = launchpad()) => window.page.executeScript(`(async () => { ${body} })()`);
+
+async function press(window: BrowserWindow, key: string): Promise<void> {
+  await (await window.session).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+}
+
+/** Installs a desktop app with one asset, "logo.svg". */
+async function install(id: string, home: object = { type: 'Page', children: [] }): Promise<void> {
+  const spec = appSpec({ meta: { id, name: id, target: 'rarezaz' }, pages: { home } });
+  expect(await run(`return kivoRarezaz.invoke('apps.installSpec', { spec: ${JSON.stringify(spec)} })`)).toMatchObject({
+    ok: true,
+  });
+  const owner = await db.select({ tenantId: apps.ownerId }).from(apps).get();
+  const bytes = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
+  const asset = { appId: id, scope: 'app-asset', name: 'logo.svg', mimeType: 'image/svg+xml', bytes } as const;
+  await writeAsset({ tenantId: owner?.tenantId ?? '', ...asset });
+}
+
+async function openWindow(appId: string): Promise<BrowserWindow> {
+  await run(`await kivoRarezaz.invoke('apps.openWindow', { appId: '${appId}' })`);
+  return host.shell.allWindows.at(-1) as BrowserWindow;
+}
 
 beforeAll(async () => {
   service = await CloudService.start();
@@ -32,11 +55,7 @@ beforeAll(async () => {
   await startHost(host.shell, new LaunchRequests(host.shell));
   await vi.waitFor(async () => expect(await run('return document.body.innerText')).toContain('Kivo Rarezaz'));
 
-  await run(`await kivoRarezaz.invoke('apps.installSpec', { spec: ${JSON.stringify(appSpec())} })`);
-  const owner = await db.select({ tenantId: apps.ownerId }).from(apps).get();
-  const bytes = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
-  const asset = { appId: 'app', scope: 'app-asset', name: 'logo.svg', mimeType: 'image/svg+xml', bytes } as const;
-  await writeAsset({ tenantId: owner?.tenantId ?? '', ...asset });
+  await install('app');
 });
 afterAll(async () => {
   await host.close();
@@ -52,6 +71,7 @@ test('the first page receives every launch request', async () => {
 });
 
 test('a page shows and reads the files of apps, and saves them by a link', async () => {
+  await press(launchpad(), 'x');
   const seen = await run(`
     const address = kivoRarezaz.assetUrl('app', 'logo.svg');
     const image = Object.assign(new Image(), { src: address });
@@ -63,6 +83,7 @@ test('a page shows and reads the files of apps, and saves them by a link', async
   `);
   expect(seen).toEqual([30, '<svg']);
   await vi.waitFor(() => expect(readdirSync(downloads)).toEqual(['mine.svg']));
+  await press(launchpad(), 'x');
   await run(`location.href = kivoRarezaz.assetUrl('app', 'logo.svg')`);
   await vi.waitFor(() => expect(readFileSync(join(downloads, 'logo.svg'), 'utf8')).toContain('width="30"'));
   expect(readdirSync(downloads)).toEqual(['logo.svg', 'mine.svg']);
@@ -88,4 +109,65 @@ test('a page receives a stream’s id before its end frame', async () => {
     return [early, told[0].id === id, told[0].kind, told[0].error.code];
   `);
   expect(told).toEqual([0, true, 'end', 'not_signed_in']);
+});
+
+test('an app’s window can neither show, read nor save another app’s files', async () => {
+  await install('nosy');
+  const window = await openWindow('nosy');
+  const look = (appId: string, from: BrowserWindow) =>
+    run(
+      `const address = kivoRarezaz.assetUrl('${appId}', 'logo.svg');
+      const image = (window.kept = Object.assign(new Image(), { src: address }));
+      await image.decode().catch(() => {});
+      return [image.naturalWidth, (await fetch(address)).status];`,
+      from,
+    );
+  // Loaded by the launchpad first, in case the browser shares a cache between windows.
+  expect(await look('app', launchpad())).toEqual([30, 200]);
+  expect(await look('app', window)).toEqual([0, 404]);
+  expect(await look('nosy', window)).toEqual([30, 200]);
+  for (const appId of ['app', 'nosy']) {
+    await press(window, 'x');
+    await run(`open(kivoRarezaz.assetUrl('${appId}', 'logo.svg') + '?filename=of-${appId}')`, window);
+  }
+  await vi.waitFor(() => expect(readdirSync(downloads).filter(name => name.startsWith('of-'))).toEqual(['of-nosy']));
+});
+
+test('each link or download takes a user action, and actions don’t add up', async () => {
+  const opened = vi.spyOn(host.shell, 'openExternal').mockResolvedValue();
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const dropped = () => warn.mock.calls.filter(([line]) => line.startsWith('[links] dropped')).length;
+  const go = (...targets: string[]) => targets.map(to => ({ type: 'navigate', to }));
+  await install('pushy', {
+    type: 'Page',
+    onMount: go('https://example.org/mount', 'asset:logo.svg?filename=unasked'),
+    children: [{ type: 'Button', label: 'Go', onClick: go('https://example.org/1', 'https://example.org/2') }],
+  });
+  const window = await openWindow('pushy');
+  await vi.waitFor(() => expect(dropped()).toBe(2));
+
+  const button = `[...document.querySelectorAll('button')].find(each => each.textContent === 'Go')`;
+  await press(window, 'Shift');
+  await run(`${button}.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })); ${button}.click()`, window);
+  await vi.waitFor(() => expect(dropped()).toBe(4));
+  expect(opened).not.toHaveBeenCalled();
+
+  const { x, y } = (await run(`return ${button}.getBoundingClientRect().toJSON()`, window)) as { x: number; y: number };
+  const session = await window.session;
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await session.send('Input.dispatchMouseEvent', { type, x: x + 9, y: y + 9, button: 'left', clickCount: 1 });
+  }
+  await vi.waitFor(() => expect(dropped()).toBe(5));
+
+  const openTwice = (name: string) =>
+    run(`open('https://example.org/${name}'); open('https://example.org/again')`, window);
+  for (const key of 'abc') await press(window, key);
+  await openTwice('keys');
+  await vi.waitFor(() => expect(dropped()).toBe(6));
+  sendEvent(window.page, 'host:command', { appId: 'pushy', commandId: 'any' });
+  await openTwice('command');
+  await vi.waitFor(() => expect(dropped()).toBe(7));
+  expect(opened.mock.calls.flat()).toEqual(['1', 'keys', 'command'].map(path => `https://example.org/${path}`));
+  expect(readdirSync(downloads)).not.toContain('unasked');
+  vi.restoreAllMocks();
 });

@@ -20,6 +20,8 @@ export interface CloudEvents {
 
 /** Signing out waits at most this long for the service to revoke the token. */
 const REVOCATION_TIMEOUT_MS = 3000;
+const SIGN_IN_WINDOW_MS = 15 * 60_000;
+const NEVER = Number.NEGATIVE_INFINITY;
 
 export class CloudConnection extends Emitter<CloudEvents> {
   /** The service's origin, without a trailing slash. */
@@ -28,6 +30,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
   #token: string | undefined;
   /** Once set, every request fails until the host restarts. */
   #upgradeRequired = false;
+  #signInStartedAt = NEVER;
 
   constructor(baseUrl: string, tokens: Pick<DeviceTokenStore, 'save'>, token?: string) {
     super();
@@ -40,10 +43,16 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return { baseUrl: this.baseUrl, loggedIn: this.#token !== undefined, upgradeRequired: this.#upgradeRequired };
   }
 
-  /** The sign-in page, which returns a device token through a deep link. */
-  get loginUrl(): string {
+  /** Returns the URL of the sign-in page for the caller to open. The page returns a device token through a deep link. */
+  startSignIn(): string {
+    this.#signInStartedAt = Date.now();
     const { platform } = process;
     return `${this.baseUrl}/rarezaz/connect?${new URLSearchParams({ name: `${hostname()} (${platform})`, platform })}`;
+  }
+
+  /** Any web page can open a sign-in link, so one only replaces a token if the user has just asked to sign in. */
+  get acceptsSignInLink(): boolean {
+    return this.#token === undefined || Date.now() - this.#signInStartedAt <= SIGN_IN_WINDOW_MS;
   }
 
   async setToken(text: string): Promise<CloudStatus> {
@@ -51,6 +60,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     if (token === '') throw new CloudError('empty token');
     // Not a valid header value: every fetch would throw, and no 401 would ever clear the token.
     if (/[^\x20-\x7e]/.test(token)) throw new CloudError('invalid token');
+    this.#signInStartedAt = NEVER;
     this.#storeToken(token);
     return this.status();
   }

@@ -14,6 +14,7 @@ import { proxyCloudRequest } from '../cloud/cloud-proxy.ts';
 import type { HostContext } from '../context.ts';
 import { failure, RouteError } from '../errors.ts';
 import { popupNativeMenu } from '../integration/native-ui.ts';
+import { mayFollowLink } from '../windows/user-action.ts';
 import { parseRequest } from './request-schemas.ts';
 
 type Handlers = {
@@ -124,7 +125,7 @@ function createHandlers(context: HostContext): Handlers {
     },
     'cloud.status': () => cloud.status(),
     'cloud.login': async () => {
-      const url = cloud.loginUrl;
+      const url = cloud.startSignIn();
       await shell.openExternal(url);
       return { url };
     },
@@ -188,7 +189,8 @@ function createHandlers(context: HostContext): Handlers {
       integration.apply(sender, appId, model);
       return done;
     },
-    'rarezaz.grantPaths': ({ appId, paths }) => {
+    'rarezaz.grantPaths': ({ appId, paths }, sender) => {
+      if (!windows.mayAccess(sender, appId)) throw new RouteError('not the app of this window', 403, 'forbidden');
       rarezazHost.grant(appId, paths);
       return done;
     },
@@ -201,11 +203,13 @@ function createHandlers(context: HostContext): Handlers {
     },
     'apps.removeLauncher': ({ appId }) => changingApps(launchers.remove(appId).then(() => done)),
 
-    'shell.openExternal': async ({ url }) => {
+    'shell.openExternal': async ({ url }, sender) => {
       const { protocol, href } = new URL(url);
       if (!ALLOWED_URL_SCHEMES.includes(protocol)) {
         throw new RouteError('blocked URL scheme', 400, 'blocked_scheme');
       }
+      if (!mayFollowLink(sender, href))
+        throw new RouteError('opening a link needs a user action', 403, 'no_user_action');
       await shell.openExternal(href);
       return done;
     },

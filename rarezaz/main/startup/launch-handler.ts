@@ -59,6 +59,10 @@ export class LaunchHandler implements Receiver {
 
   async #signIn(token: string): Promise<void> {
     const { cloud, telemetry, broadcast } = this.#context;
+    if (!cloud.acceptsSignInLink) {
+      console.warn('[deep-link] auth link ignored: already signed in, and no sign-in was started on this device');
+      return;
+    }
     try {
       broadcast('cloud:changed', await cloud.setToken(token));
       telemetry.track('Account.connected');

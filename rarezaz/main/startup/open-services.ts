@@ -1,4 +1,4 @@
-import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import { openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
 import type { HostContext } from '../context.ts';
@@ -19,7 +19,9 @@ export interface Services {
 export async function openServices(shell: DesktopShell): Promise<Services> {
   installNetFetch(shell);
   const cloud = await openCloudClient(shell);
-  const assets = assetHandler(async (appId, fileId) => {
+  // No page exists before `context` does.
+  const mayAccess = (page: ShellPage, appId: string): boolean => context.windows.mayAccess(page, appId);
+  const assets = assetHandler(mayAccess, async (appId, fileId) => {
     const file = await cloud.fetchAppFile(appId, fileId);
     return file && { ...file, name: fileId };
   });

@@ -142,6 +142,7 @@ describe('an IPC call', () => {
     };
     const refusals = [
       ['shell.openExternal', { url: 'file:///etc/passwd' }, 400, 'blocked_scheme', 'blocked URL scheme'],
+      ['shell.openExternal', { url: 'https://example.org/' }, 403, 'no_user_action', expect.any(String)],
       ['updater.install', undefined, 409, 'update_not_ready', 'no update is ready to install'],
       ['cloud.apps.list', undefined, 401, 'not_signed_in', 'Sign in to Kivo to use this'],
       ['apps.open', { appId: 'x' }, undefined, undefined, 'app is not installed'],
@@ -152,6 +153,7 @@ describe('an IPC call', () => {
     for (const [channel, request, status, code, message] of refusals) {
       expect(await fail(channel, request)).toEqual({ __kivoIpcError: true, message, status, code });
     }
+    shell.opened[0]?.page.recordUserAction();
     await call(shell, 'shell.openExternal', { url: 'mailto:ada@example.org' });
     expect(shell.openedExternally).toEqual(['mailto:ada@example.org']);
   });
@@ -169,9 +171,58 @@ describe('an IPC call', () => {
     await granted;
   });
 
+  test('can grant paths only to the window’s own app, and never the host’s folders', async () => {
+    const shell = await start();
+    const rarezaz = { permissions: { fs: { read: ['picked'] } } };
+    for (const id of ['a', 'b']) {
+      await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...notes(id).meta, rarezaz } }) });
+    }
+    await call(shell, 'apps.openWindow', { appId: 'a' });
+    const grant = (appId: string) => call(shell, 'rarezaz.grantPaths', { appId, paths: [folder] }, shell.opened[1]);
+    const list = (appId: string, path: string) =>
+      call(shell, 'runtime.runOperation', { appId, operation: 'platform.rarezaz.fs.list', params: { path } });
+    await expect(grant('b')).rejects.toMatchObject({ ipc: { status: 403 } });
+    await expect(list('b', folder)).rejects.toThrow('outside');
+    await grant('a');
+    await list('a', folder);
+    for (const name of ['data', 'user']) await expect(list('a', join(folder, name))).rejects.toThrow('outside');
+  });
+
+  test('can run an operation as the preview’s owner with all roles', async () => {
+    const shell = await start();
+    await call(shell, 'apps.installSpec', { spec: notes() });
+    const query = { appId: 'notes/1', operation: 'platform.db.query', params: { collection: 'notes' } };
+    const reply = await call(shell, 'runtime.runOperation', { ...query, previewSelf: { ownerRoles: null } });
+    expect(reply.result).toEqual([]);
+  });
+
   test('has a handler on each of the 49 channels', async () => {
     expect(new Set((await start()).channels).size).toBe(49);
   });
+});
+
+test('a sign-in link replaces a token only once, within 15 minutes of opening the sign-in page', async () => {
+  const shell = await start();
+  const fetched = vi.spyOn(globalThis, 'fetch');
+  const followLink = async () => {
+    const token = service.issueToken();
+    shell.emit('open-url', `kivo://auth/${token}`);
+    await call(shell, 'cloud.apps.list');
+    return new Headers(fetched.mock.lastCall?.[1]?.headers).get('Authorization') === `Bearer ${token}`;
+  };
+  const openSignInPage = async (minutesAgo: number) => {
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - minutesAgo * 60_000);
+    await call(shell, 'cloud.login');
+    clock.mockRestore();
+  };
+  expect(await followLink()).toBe(true);
+  expect(await followLink()).toBe(false);
+  expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('auth link ignored'));
+  await openSignInPage(15.1);
+  expect(await followLink()).toBe(false);
+  await openSignInPage(14);
+  expect(await followLink()).toBe(true);
+  expect(await followLink()).toBe(false);
 });
 
 test('installed apps are reconciled with the service at startup', async () => {

@@ -8,6 +8,7 @@ import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
 import { getStorageUsageBytes } from '#modules/billing/storage-cap.ts';
 import type { SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import { RecordingPage } from '#test/fakes/shell/recording-window.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { assetHandler } from './asset-protocol.ts';
 
@@ -20,12 +21,12 @@ beforeEach(async () => {
   await addApp('my app', 'owner');
   await addApp('other', 'owner');
   fromService.mockReset().mockResolvedValue(null);
-  handler = assetHandler(fromService);
+  handler = assetHandler(() => true, fromService);
 });
 afterEach(() => data.close());
 
 async function get(address: string) {
-  const { status, body, headers } = await handler({ url: `kivo-asset://${address}` });
+  const { status, body, headers } = await handler({ url: `kivo-asset://${address}`, page: new RecordingPage() });
   return { status, text: Buffer.from(body as Uint8Array).toString(), headers };
 }
 

@@ -4,20 +4,25 @@
 import { ownField } from '#base/records.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modules/apps/files/viewable-file.ts';
-import type { SchemeAnswer, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import type { SchemeAnswer, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 
-/** Handles the asset scheme. Files that aren't stored locally are fetched from the service. */
-export function assetHandler(fetchServiceFile?: FetchServiceFile): SchemeHandler {
+/**
+ * Serves an app's files to the pages that `mayAccess` allows. Files missing on this device are fetched from the service.
+ */
+export function assetHandler(
+  mayAccess: (page: ShellPage, appId: string) => boolean,
+  fetchServiceFile?: FetchServiceFile,
+): SchemeHandler {
   const find: Readonly<Record<string, (appId: string, name: string) => Promise<ServiceFile | null>>> = {
     app: readAppAsset,
     file: (appId, fileId) => readViewableFile(appId, fileId, fetchServiceFile),
   };
-  return async ({ url }) => {
+  return async ({ url, page }) => {
     try {
       const { host, pathname, searchParams } = new URL(url);
       const [appId, ...rest] = pathname.split('/').filter(Boolean).map(decodeURIComponent);
       const name = rest.join('/');
-      const found = appId && name ? await ownField(find, host)?.(appId, name) : null;
+      const found = appId && name && mayAccess(page, appId) ? await ownField(find, host)?.(appId, name) : null;
       return found ? answerWith(found, searchParams.get('filename')) : { status: 404, body: 'not found' };
     } catch (error) {
       console.error('[kivo-asset]', error);

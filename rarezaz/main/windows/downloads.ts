@@ -1,17 +1,17 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, SchemeHandler, SchemeRequest } from '#rarezaz/shell/desktop-shell.ts';
 
 /** Saves the file at an asset URL. Resolves to the saved path, or undefined if there is no such file. */
-export type SaveDownload = (url: string) => Promise<string | undefined>;
+export type SaveDownload = (request: SchemeRequest) => Promise<string | undefined>;
 
 /** Saves app files to the user's downloads folder without overwriting existing files. */
 export const downloadsTo =
   (shell: Pick<DesktopShell, 'getPath'>, read: SchemeHandler): SaveDownload =>
-  async url => {
-    const { status, body } = await read({ url });
+  async request => {
+    const { status, body } = await read(request);
     if (status !== 200 || body === undefined) return undefined;
-    return writeUnique(shell.getPath('downloads'), downloadName(url), body);
+    return writeUnique(shell.getPath('downloads'), downloadName(request.url), body);
   };
 
 /** The `filename` parameter, else the asset's name. Only the base name is used, so a page can't choose the folder. */
@@ -24,10 +24,15 @@ export function downloadName(url: string): string {
   return name.replace(/[\p{Cc}<>:"|?*]/gu, '_');
 }
 
+/** Files that a file manager shows under a name and icon of their own choice. Windows drops trailing dots and spaces. */
+const LAUNCHER_NAME = /\.(desktop|lnk|url|scf)[. ]*$/i;
+
 async function writeUnique(folder: string, name: string, content: Uint8Array | string): Promise<string> {
   // Names often contain app data, and file systems limit them to 255 bytes.
-  const extension = firstBytes(40, extname(name));
-  const stem = firstBytes(200, basename(name, extname(name)));
+  const shortened = firstBytes(195, basename(name, extname(name))) + firstBytes(40, extname(name));
+  const safe = LAUNCHER_NAME.test(shortened) ? `${shortened}.download` : shortened;
+  const extension = extname(safe);
+  const stem = basename(safe, extension);
   await mkdir(folder, { recursive: true });
   for (let copy = 0; ; copy++) {
     const path = join(folder, `${stem}${copy === 0 ? '' : ` (${copy})`}${extension}`);

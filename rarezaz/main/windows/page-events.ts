@@ -9,6 +9,8 @@ export type Broadcast = <Event extends HostEvent>(event: Event, ...payload: Payl
 
 /** Sends an event to one page; does nothing if the page is gone. */
 export function sendEvent<Event extends HostEvent>(page: ShellPage, event: Event, ...payload: Payload<Event>): void {
+  // Commands come from menus, tray icons and shortcuts, which the page's own input events don't cover.
+  if (event === 'host:command') page.recordUserAction();
   page.send(event, ...payload);
 }
 

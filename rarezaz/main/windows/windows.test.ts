@@ -65,7 +65,11 @@ test('web links open in the browser, app files are downloaded, other links are i
     await shell.whenReady();
     const found = ({ url }: { url: string }) =>
       url.includes('missing') ? { status: 404, body: 'not found' } : { status: 200, body: 'content' };
-    const { options } = createMainWindow(shell, linkRule(shell, downloadsTo(shell, found)), '/') as RecordingWindow;
+    const { options, page } = createMainWindow(
+      shell,
+      linkRule(shell, downloadsTo(shell, found)),
+      '/',
+    ) as RecordingWindow;
     for (const url of [
       'https://example.org/',
       'file:///etc/passwd',
@@ -75,12 +79,30 @@ test('web links open in the browser, app files are downloaded, other links are i
       'kivo-asset://app/a/x?filename=..%2F..%2Fa%3Ab.txt',
       'kivo-asset://file/a/0f1e?filename=..',
       `kivo-asset://file/a/0f1e?filename=${'ü'.repeat(300)}.pdf`,
+      ...['invoice.pdf.desktop', 'b.LNK', 'c.url.%20', 'd.scf', 'e.urls'].map(
+        name => `kivo-asset://app/a/x?filename=${name}`,
+      ),
+      // Only ends in ".desktop" once it is shortened.
+      `kivo-asset://app/a/x?filename=f.desktop${'%20'.repeat(50)}x`,
     ]) {
-      options.onLink?.(url);
+      page.recordUserAction();
+      options.onLink?.(url, page);
     }
-    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(5));
+    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(11));
     const shortened = expect.stringMatching(/^ü+\.pdf$/);
-    expect(readdirSync(downloads).sort()).toEqual(['0f1e', 'a_b.txt', 'plan (1).txt', 'plan.txt', shortened]);
+    expect(readdirSync(downloads).sort()).toEqual([
+      '0f1e',
+      'a_b.txt',
+      'b.LNK.download',
+      'c.url. .download',
+      'd.scf.download',
+      'e.urls',
+      expect.stringMatching(/^f\.desktop +\.download$/),
+      'invoice.pdf.desktop.download',
+      'plan (1).txt',
+      'plan.txt',
+      shortened,
+    ]);
     expect(shell.openedExternally).toEqual(['https://example.org/']);
   } finally {
     rmSync(downloads, { recursive: true });

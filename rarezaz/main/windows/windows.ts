@@ -4,15 +4,18 @@ import { ASSET_PROTOCOL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds, DesktopShell, ShellWindow, WindowOptions } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import type { SaveDownload } from './downloads.ts';
+import { mayFollowLink } from './user-action.ts';
 
 /** How a window handles navigation away from the host's page. */
 export type LinkRule = Required<Pick<WindowOptions, 'onLink'>>;
 
 /** Opens web links in the browser, downloads app files and ignores everything else. */
 export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => ({
-  onLink(url) {
-    if (/^https?:/i.test(url)) inBackground('open link', shell.openExternal(url));
-    else if (url.startsWith(`${ASSET_PROTOCOL}:`)) inBackground('download', save(url));
+  onLink(url, page) {
+    const isWebPage = /^https?:/i.test(url);
+    if (!(isWebPage || url.startsWith(`${ASSET_PROTOCOL}:`)) || !mayFollowLink(page, url)) return;
+    if (isWebPage) inBackground('open link', shell.openExternal(url));
+    else inBackground('download', save({ url, page }));
   },
 });
 

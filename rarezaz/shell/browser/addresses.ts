@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler } from '../desktop-shell.ts';
+import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler, ShellPage } from '../desktop-shell.ts';
 
 /** The origin of the host's pages. The shell intercepts every request to it; none reaches the network. */
 export const OWN_ORIGIN = 'https://kivo.localhost';
@@ -103,9 +103,9 @@ export class Addresses {
     }
   }
 
-  async schemeAnswer(address: string, range: string | undefined): Promise<Answer> {
+  async schemeAnswer(address: string, page: ShellPage, range: string | undefined): Promise<Answer> {
     const scheme = address.slice(0, address.indexOf(':'));
-    const answer = (await this.schemes.get(scheme)?.({ url: address })) ?? { status: 404 };
+    const answer = (await this.schemes.get(scheme)?.({ url: address, page })) ?? { status: 404 };
     const { status, headers, body } = cutRange(answer, range);
     // An HTML file of an app must never run with the host's origin.
     return {

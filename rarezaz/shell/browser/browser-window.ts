@@ -33,6 +33,7 @@ export interface WindowHost {
 export class BrowserPage implements ShellPage {
   readonly id = ++lastId;
   readonly #window: BrowserWindow;
+  #hasUserAction = false;
 
   constructor(window: BrowserWindow) {
     this.#window = window;
@@ -50,6 +51,16 @@ export class BrowserPage implements ShellPage {
     const session = await this.#window.session;
     await this.#window.hasLoaded;
     return session.evaluate(text, { userGesture: true });
+  }
+
+  recordUserAction(): void {
+    this.#hasUserAction = true;
+  }
+
+  consumeUserAction(): boolean {
+    const hadUserAction = this.#hasUserAction;
+    this.#hasUserAction = false;
+    return hadUserAction;
   }
 }
 
@@ -227,6 +238,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       if (isFocused) this.emit('focus');
     } else if (message.kind === 'frame') {
       void this.#readBounds();
+    } else if (message.kind === 'user-action') {
+      this.page.recordUserAction();
     } else if (message.kind === 'title') {
       this.title = message.title;
     } else if (message.kind === 'link') {
@@ -239,7 +252,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   /** Reports a URL that the page tried to open. URLs of the host's origin mean nothing outside, so they are dropped. */
   reportLink(url: string): void {
-    if (!url.startsWith(`${this.#host.settings.origin}/`)) this.options.onLink?.(url);
+    if (!url.startsWith(`${this.#host.settings.origin}/`)) this.options.onLink?.(url, this.page);
   }
 
   /** Refreshes position, size and state, and emits `resize` or `move`. */

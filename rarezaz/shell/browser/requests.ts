@@ -32,7 +32,7 @@ export class Requests {
     await this.#fulfil(
       requestId,
       address
-        ? await this.#addresses.schemeAnswer(address, request.headers.Range ?? request.headers.range)
+        ? await this.#addresses.schemeAnswer(address, window.page, request.headers.Range ?? request.headers.range)
         : await this.#addresses.file(url),
     );
   }

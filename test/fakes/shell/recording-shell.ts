@@ -259,10 +259,10 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 
   /** Simulates a page loading a custom-scheme URL. */
-  async request(url: string): Promise<SchemeAnswer> {
+  async request({ page }: ShellWindow, url: string): Promise<SchemeAnswer> {
     const handler = this.schemes.get(new URL(url).protocol.slice(0, -1));
     if (!handler) throw new Error(`No handler for ${url}`);
-    return handler({ url });
+    return handler({ url, page });
   }
 
   setResponseHeaders(hook: ResponseHeaderHook): void {

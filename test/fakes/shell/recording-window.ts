@@ -18,6 +18,7 @@ export class RecordingPage implements ShellPage {
   readonly received: { readonly event: string; readonly payload: unknown }[] = [];
   /** Simulates the page's side of `executeScript`. */
   runScript: (text: string) => unknown = () => undefined;
+  #hasUserAction = false;
 
   send(event: string, payload?: unknown): void {
     if (!this.isDestroyed) this.received.push({ event, payload: structuredClone(payload) });
@@ -25,6 +26,16 @@ export class RecordingPage implements ShellPage {
 
   async executeScript(text: string): Promise<unknown> {
     return this.runScript(text);
+  }
+
+  recordUserAction(): void {
+    this.#hasUserAction = true;
+  }
+
+  consumeUserAction(): boolean {
+    const hadUserAction = this.#hasUserAction;
+    this.#hasUserAction = false;
+    return hadUserAction;
   }
 }
 
