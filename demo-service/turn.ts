@@ -1,43 +1,42 @@
-/** A turn's work, as the events that it yields. */
-export type TurnScript<Request = unknown> = (request: Request) => AsyncIterable<unknown> | Iterable<unknown>;
+export type TurnEvents = AsyncIterable<unknown> | Iterable<unknown>;
 
-/** Work that goes on in the service while hosts come and go: every event is kept, and each reader follows from its own point. */
+/** A turn runs independently of its subscribers. All events are buffered, so each can resume from its own position. */
 export class Turn {
   readonly events: unknown[] = [];
   isLive = true;
-  /** What broke the work off. Readers lose their connection over it. */
+  /** Set if the event source threw. Subscribers' connections are then dropped. */
   #failure: { readonly reason: unknown } | undefined;
-  #news = Promise.withResolvers<void>();
+  #changed = Promise.withResolvers<void>();
 
-  constructor(events: AsyncIterable<unknown> | Iterable<unknown>) {
+  constructor(events: TurnEvents) {
     void this.#run(events);
   }
 
-  async #run(events: AsyncIterable<unknown> | Iterable<unknown>): Promise<void> {
+  async #run(events: TurnEvents): Promise<void> {
     try {
       for await (const event of events) {
         this.events.push(event);
-        this.#tell();
+        this.#notify();
       }
     } catch (reason) {
       this.#failure = { reason };
     }
     this.isLive = false;
-    this.#tell();
+    this.#notify();
   }
 
-  #tell(): void {
-    this.#news.resolve();
-    this.#news = Promise.withResolvers();
+  #notify(): void {
+    this.#changed.resolve();
+    this.#changed = Promise.withResolvers();
   }
 
-  /** The events behind that place, those to come included, as the lines of an event stream. */
+  /** Yields the buffered and future events after `fromSeq` as SSE frames. */
   async *follow(fromSeq = -1): AsyncGenerator<Uint8Array> {
     for (let seq = fromSeq + 1; ; seq++) {
       while (seq >= this.events.length) {
         if (this.#failure) throw this.#failure.reason;
         if (!this.isLive) return;
-        await this.#news.promise;
+        await this.#changed.promise;
       }
       yield Buffer.from(`id: ${seq}\ndata: ${JSON.stringify(this.events[seq])}\n\n`);
     }

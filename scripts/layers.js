@@ -38,7 +38,17 @@ export const LAYERS = {
   ],
 
   host: [
-    'demo-service',
+    ...under(
+      'demo-service',
+      'start.ts',
+      'run-demo.ts',
+      'demo-service.ts',
+      'scripted',
+      'routes',
+      'builder',
+      'console',
+      '.',
+    ),
     ...under(
       'rarezaz/main',
       'index.ts',

@@ -8,7 +8,7 @@ const [what, ...rest] = process.argv.slice(2);
 const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
 
 const programs = {
-  start: { pages: true, args: [...hostFlags, 'rarezaz/main/index.ts'] },
+  start: { pages: true, args: [...hostFlags, 'demo-service/start.ts'] },
   dev: { pages: false, args: [...hostFlags, 'scripts/dev.ts'] },
   test: { pages: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
   bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
@@ -23,6 +23,10 @@ if (!program) {
 const env = setUp();
 if (what === 'test') setUpTestPrograms();
 else setUpInterfaceFont();
+
+// The demo service listens on loopback, which a proxy can't reach.
+const proxyExceptions = env.no_proxy || env.NO_PROXY;
+if (proxyExceptions !== '*') env.no_proxy = env.NO_PROXY = [proxyExceptions, '127.0.0.1'].filter(Boolean).join();
 
 /** Runs one program of the project in this terminal and resolves to its exit code. */
 function runToEnd(args) {

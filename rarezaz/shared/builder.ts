@@ -36,6 +36,8 @@ export interface TokenStats {
   readonly turns: number;
 }
 
+export const EMPTY_TOKEN_STATS: TokenStats = { input: 0, output: 0, cacheRead: 0, cacheCreate: 0, turns: 0 };
+
 export interface BuilderTurnState {
   readonly live: boolean;
   readonly messages: readonly unknown[];

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
-import { INVOICE_BOOK } from '../documents/invoice-book.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
+import INVOICE_BOOK from '../../examples/invoice-book.json' with { type: 'json' };
 import { RunningHost } from '../support/host/running-host.ts';
 
 const APP = /^\/app\/invoice-book/;

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
 import { db } from '#infra/db/db.ts';
 import { apps } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
@@ -10,6 +9,7 @@ import { startHost } from '#rarezaz/main/startup/start-host.ts';
 import { sendEvent } from '#rarezaz/main/windows/page-events.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { BrowserWindow } from '#rarezaz/shell/browser/browser-window.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
 import { appSpec } from '../support/data/platform-data.ts';
 import { type HeadlessShell, headlessShell } from '../support/host/headless-shell.ts';
 

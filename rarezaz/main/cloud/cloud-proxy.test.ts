@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { openCloudClient } from './cloud.ts';
 import { allowedCloudPath, proxyCloudRequest } from './cloud-proxy.ts';

@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
-import { refuse } from '#demo-service/refuse.ts';
+import { refuse } from '#demo-service/http.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { type CloudClient, openCloudClient } from './cloud.ts';
 
@@ -45,12 +45,12 @@ describe('signing in and out', () => {
     expect(service.calls).toEqual([]);
 
     await cloud.setToken(`  ${service.issueToken()}\n`);
-    expect(await cloud.me()).toMatchObject({ username: 'ada' });
+    expect(await cloud.me()).toMatchObject({ username: 'demo' });
     await expect(cloud.setToken(' \n')).rejects.toThrow('empty token');
     await expect(cloud.setToken('copied in\ntwo lines')).rejects.toThrow('invalid token');
     expect(cloud.status().loggedIn).toBe(true);
 
-    expect(await (await openCloudClient(shell, service.url)).me()).toMatchObject({ username: 'ada' });
+    expect(await (await openCloudClient(shell, service.url)).me()).toMatchObject({ username: 'demo' });
     expect((await openCloudClient(shell, offline)).status().loggedIn).toBe(false);
     expect((await openCloudClient(newShell({ paths: { userData: tmpdir() } }), service.url)).status().loggedIn).toBe(
       false,
@@ -300,8 +300,8 @@ describe('streams', () => {
       yield { type: 'assistant-text', text: 'Half a' };
       throw new Error('power cut');
     }
-    service.agentScript = breaksOff;
-    service.builderScript = breaksOff;
+    service.scripts.agent = breaksOff;
+    service.scripts.builder = breaksOff;
     expect(await all(cloud.builderInvoke(build))).toHaveLength(1);
     await expect(all(cloud.invokeAgent(invoke))).rejects.toThrow();
   });

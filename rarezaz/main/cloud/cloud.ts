@@ -8,13 +8,23 @@ import { type CloudStreams, cloudStreams } from './stream-endpoints.ts';
 /** The host's only client of the service. */
 export type CloudClient = CloudConnection & CloudCalls & CloudStreams;
 
-/** Restores the device token from the credential store, if there is one. */
+export interface CloudAddress {
+  readonly baseUrl: string;
+  /** Signs in for this run only. */
+  readonly token?: string;
+}
+
+/** Restores the device token from the credential store. With `sessionToken`, that store is never read or written. */
 export async function openCloudClient(
   shell: Pick<DesktopShell, 'credentials' | 'getPath'>,
   address = process.env.KIVO_CLOUD_URL || DEFAULT_CLOUD_BASE_URL,
+  sessionToken?: string,
 ): Promise<CloudClient> {
   const baseUrl = address.replace(/\/$/, '');
-  const tokens = new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl);
-  const connection = new CloudConnection(baseUrl, tokens, await tokens.load());
+  const tokens =
+    sessionToken === undefined
+      ? new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl)
+      : undefined;
+  const connection = new CloudConnection(baseUrl, tokens, sessionToken ?? (await tokens?.load()));
   return Object.assign(connection, cloudCalls(connection), cloudStreams(connection));
 }

@@ -26,13 +26,13 @@ const NEVER = Number.NEGATIVE_INFINITY;
 export class CloudConnection extends Emitter<CloudEvents> {
   /** The service's origin, without a trailing slash. */
   readonly baseUrl: string;
-  readonly #tokens: Pick<DeviceTokenStore, 'save'>;
+  readonly #tokens: Pick<DeviceTokenStore, 'save'> | undefined;
   #token: string | undefined;
   /** Once set, every request fails until the host restarts. */
   #upgradeRequired = false;
   #signInStartedAt = NEVER;
 
-  constructor(baseUrl: string, tokens: Pick<DeviceTokenStore, 'save'>, token?: string) {
+  constructor(baseUrl: string, tokens: Pick<DeviceTokenStore, 'save'> | undefined, token?: string) {
     super();
     this.baseUrl = baseUrl;
     this.#tokens = tokens;
@@ -116,7 +116,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
 
   #storeToken(token: string | undefined): void {
     this.#token = token;
-    inBackground('cloud', this.#tokens.save(token));
+    if (this.#tokens) inBackground('cloud', this.#tokens.save(token));
   }
 }
 

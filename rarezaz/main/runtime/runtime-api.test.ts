@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
 import { writeSessionLog } from '#modules/apps/logs/session-logs.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import { createSession, getSession } from '#modules/apps/sessions/session-store.ts';
 import type { RunOperationCall } from '#rarezaz/shared/api.ts';
+import { CloudService, dropConnection } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { addApp, appSpec } from '#test/support/data/platform-data.ts';
 import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
@@ -112,9 +112,7 @@ describe('operations of a window', () => {
   test('are forwarded to the service if they are cloud-served', async () => {
     const generate = { operation: 'platform.ai.generate', params: { prompt: 'Roses' } };
     expect((await run(generate)).result).toEqual({ text: 'An answer to: Roses' });
-    service.answerWith('/api/run/operation', () => {
-      throw new Error('unplugged');
-    });
+    service.answerWith('/api/run/operation', dropConnection);
     await expect(run(generate)).rejects.toMatchObject({
       message: expect.stringMatching(/^network error: /),
       status: 422,

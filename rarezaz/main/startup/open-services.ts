@@ -1,5 +1,5 @@
 import type { DesktopShell, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
-import { openCloudClient } from '../cloud/cloud.ts';
+import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
 import type { HostContext } from '../context.ts';
 import { bootRarezazRuntime, dataFolder } from '../runtime/runtime.ts';
@@ -16,9 +16,9 @@ export interface Services {
 }
 
 /** Opens the local data and creates the services, in parallel with the shell's startup. */
-export async function openServices(shell: DesktopShell): Promise<Services> {
+export async function openServices(shell: DesktopShell, address?: CloudAddress): Promise<Services> {
   installNetFetch(shell);
-  const cloud = await openCloudClient(shell);
+  const cloud = await openCloudClient(shell, address?.baseUrl, address?.token);
   // No page exists before `context` does.
   const mayAccess = (page: ShellPage, appId: string): boolean => context.windows.mayAccess(page, appId);
   const assets = assetHandler(mayAccess, async (appId, fileId) => {

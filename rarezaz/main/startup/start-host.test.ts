@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
 import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
 import { type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { LaunchRequests } from './launch-requests.ts';
@@ -85,7 +85,7 @@ describe('the first window', () => {
     shell.emit('open-url', `kivo://auth/${service.issueToken()}`);
     await startHost(shell, launchRequests);
     expect((await call(shell, 'host.info')).cloud).toMatchObject({ loggedIn: true });
-    expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'ada' });
+    expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'demo' });
   });
 });
 
@@ -263,7 +263,7 @@ test('a cloud agent reads local data, and its tool calls are hidden from the pag
   await call(shell, 'apps.installSpec', { spec });
   const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
   const turn = { appId: 'notes/1', sessionId: session.id, agentName: 'guide' };
-  service.agentScript = async function* () {
+  service.scripts.agent = async function* () {
     yield { type: 'device-tool-call', callId: 'a', operation: 'count', params: { collection: 'notes' } };
     yield { type: 'device-tool-call', callId: 'b', operation: 'platform.db.insert', params: {} };
     yield { type: 'session-renamed', name: 'Counting' };

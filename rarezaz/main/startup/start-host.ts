@@ -2,6 +2,7 @@ import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell, ProcessEnd } from '#rarezaz/shell/desktop-shell.ts';
 import { reconcileInstalledApps } from '../apps/reconcile.ts';
 import { inBackground } from '../background.ts';
+import type { CloudAddress } from '../cloud/cloud.ts';
 import type { HostContext } from '../context.ts';
 import { registerIpc } from '../ipc/ipc.ts';
 import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
@@ -13,6 +14,8 @@ import { openServices } from './open-services.ts';
 export interface StartOptions {
   /** The URL of the Vite dev server, in development. */
   readonly devServer?: string | undefined;
+  /** Names the service instead of `KIVO_CLOUD_URL`. Not called if another host is already running. */
+  readonly connect?: (() => Promise<CloudAddress>) | undefined;
   /** Run the smoke test and exit. */
   readonly isSmoke?: boolean;
 }
@@ -21,9 +24,9 @@ export interface StartOptions {
 export async function startHost(
   shell: DesktopShell,
   launchRequests: LaunchRequests,
-  { devServer, isSmoke = false }: StartOptions = {},
+  { devServer, connect, isSmoke = false }: StartOptions = {},
 ): Promise<void> {
-  const { context, linkRule, assets } = await openServices(shell);
+  const { context, linkRule, assets } = await openServices(shell, await connect?.());
   const { apps, cloud, windows, integration, updater, telemetry, broadcast } = context;
   const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
   const launchHandler = new LaunchHandler(context, launchpad);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CloudService } from '#demo-service/cloud-service.ts';
 import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
+import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import type { RecordingPage } from '#test/fakes/shell/recording-window.ts';
 import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
@@ -57,7 +57,7 @@ test('each page gets only its own frames, after the reply, and one end frame', a
 });
 
 test('device tool calls are not forwarded to the page', async () => {
-  service.agentScript = () => [{ type: 'device-tool-call', callId: '1' }, { type: 'done' }];
+  service.scripts.agent = () => [{ type: 'device-tool-call', callId: '1' }, { type: 'done' }];
   const page = newPage();
   hub.start(page, agent);
   expect(await ended(page)).toMatchObject([{ kind: 'agent', item: { ev: { type: 'done' }, seq: 1 } }, { kind: 'end' }]);
@@ -81,7 +81,7 @@ test('an error is delivered in the end frame', async () => {
 });
 
 test('a dropped connection has no status, unlike a rejected request', async () => {
-  service.agentScript = async function* () {
+  service.scripts.agent = async function* () {
     yield { type: 'progress' };
     await new Promise(() => {});
   };
@@ -102,7 +102,7 @@ test.each([ai(''), agent, builder])(
       await goOn;
       yield { type: 'assistant-text', text: 'Two', t: 'delta' };
     }
-    Object.assign(service, { aiScript: slowly, agentScript: slowly, builderScript: slowly });
+    Object.assign(service.scripts, { ai: slowly, agent: slowly, builder: slowly });
     const page = newPage();
     const { id } = hub.start(page, request);
     await vi.waitFor(() => expect(framesOf(page)).toHaveLength(1));
@@ -121,7 +121,7 @@ test('a stream outlives its page and is cancelled on quit', async () => {
     prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),
     intercept: async (_scope, { ev }) => seen.push(ev.type) < 0,
   });
-  service.agentScript = async function* () {
+  service.scripts.agent = async function* () {
     yield { type: 'progress' };
     await goOn;
     yield { type: 'result' };

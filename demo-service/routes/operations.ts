@@ -1,0 +1,27 @@
+// The platform operations that a host forwards to the service.
+import { randomUUID } from 'node:crypto';
+import { ownField } from '#base/records.ts';
+import { type Routes, refuse, refuseWithoutAi, signedIn, turnResponse, withScripts } from '../http.ts';
+
+interface OperationCall {
+  readonly appId: string;
+  readonly operation: string;
+  readonly params?: Record<string, unknown>;
+}
+
+export const OPERATION_ROUTES: Routes = {
+  'POST /api/run/operation': signedIn(async (call, service) => {
+    const { operation, params = {}, appId } = call.json<OperationCall>();
+    const run = ownField(service.scripts?.operations, operation);
+    if (run) return { result: await run(params, appId, service) };
+    if (operation.startsWith('platform.ai.')) return refuseWithoutAi();
+    return refuse(501, `The demo service cannot run ${operation}.`, 'not_available');
+  }),
+  'POST /api/run/ai/stream': withScripts((scripts, call, service) =>
+    turnResponse(service.startTurn(`ai ${randomUUID()}`, scripts.ai(call.json(), service))),
+  ),
+  'POST /api/rarezaz/name-session': signedIn((call, { scripts }) => {
+    const name = scripts?.sessionName(call.json<{ contextText: string }>().contextText);
+    return name ? { outcome: 'named', name } : { outcome: 'skip' };
+  }),
+};

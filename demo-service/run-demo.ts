@@ -1,0 +1,19 @@
+import { join } from 'node:path';
+import type { CloudAddress } from '#rarezaz/main/cloud/cloud.ts';
+import { DemoService } from './demo-service.ts';
+import { publishExamples } from './examples.ts';
+import { loadSigningKey } from './package-signer.ts';
+
+/** Starts a demo service that holds the examples and lives as long as this process. */
+export async function runDemo(userData: string): Promise<CloudAddress> {
+  const { KIVO_DEMO_SCRIPTED, KIVO_EXAMPLES_DIR } = process.env;
+  const scripts = KIVO_DEMO_SCRIPTED === '1' ? (await import('./scripted/scripts.ts')).createScripts() : undefined;
+  const service = new DemoService({
+    scripts,
+    signingKey: await loadSigningKey(join(userData, 'demo-signing-key.pem')),
+  });
+  await Promise.all([service.listen(), publishExamples(service, KIVO_EXAMPLES_DIR || undefined)]);
+  const ai = scripts ? 'scripted AI' : 'no AI';
+  console.log(`Signed in to the demo service at ${service.url} (${ai}). Set KIVO_CLOUD_URL to use a real one.`);
+  return { baseUrl: service.url, token: service.issueToken() };
+}

@@ -1,0 +1,19 @@
+// The entry point of `npm start`: runs the host against the chosen service, or against a demo service in this process.
+import { cacheCompiledCode } from '#rarezaz/main/compile-cache.ts';
+import { chooseCloudUrl } from './cloud-url.ts';
+
+cacheCompiledCode();
+const { createShell, runProgram } = await import('#rarezaz/main/startup/program.ts');
+
+const shell = createShell();
+const userData = shell.getPath('userData');
+const baseUrl = await chooseCloudUrl(userData, process.env.KIVO_CLOUD_URL).catch(error => {
+  console.error(error.message);
+  return process.exit(2);
+});
+
+await runProgram(shell, async () => {
+  if (baseUrl === undefined) return (await import('./run-demo.ts')).runDemo(userData);
+  console.log(`Using the Kivo service at ${baseUrl}. Start with KIVO_CLOUD_URL=demo to go back to the demo service.`);
+  return { baseUrl };
+});
