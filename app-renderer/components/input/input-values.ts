@@ -12,12 +12,6 @@ const flag: InputValue<boolean> = { show: Boolean, write: on => on };
 const moment: InputValue<string> = { show: toDisplayText, write: picked => picked || undefined };
 const position: InputValue<number> = { show: toNumber, write: moved => moved };
 
-const number: InputValue<number | string, string> = {
-  // Keep a number a number: as a string it would overwrite "1." while the user is typing "1.5".
-  show: value => (typeof value === 'number' ? value : toDisplayText(value)),
-  write: typed => (typed === '' || Number.isNaN(Number(typed)) ? undefined : Number(typed)),
-};
-
 const list: InputValue<readonly string[]> = {
   show: value => (Array.isArray(value) ? value.map(toDisplayText) : []),
   write: chosen => chosen,
@@ -27,7 +21,6 @@ export const INPUT_VALUES = {
   TextInput: text,
   Textarea: text,
   RichTextEditor: text,
-  NumberInput: number,
   Slider: position,
   Checkbox: flag,
   Switch: flag,

@@ -40,6 +40,9 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'NumberInput' }, act: type('1e3'), to: 1000 },
   { node: { type: 'NumberInput' }, act: fill('13'), from: '12', to: 13 },
   { node: { type: 'NumberInput' }, act: fill(''), from: 5, to: undefined },
+  { node: { type: 'NumberInput' }, act: type('2,5'), to: undefined },
+  { node: { type: 'NumberInput', step: 0.1 }, act: page => page.getByLabel('X').press('ArrowUp'), from: 0.2, to: 0.3 },
+  { node: { type: 'NumberInput', max: 5 }, act: page => page.locator('button').last().click(), from: 9, to: 5 },
   { node: { type: 'DatePicker' }, act: fill('2026-03-05'), to: '2026-03-05' },
   { node: { type: 'DatePicker' }, act: fill(''), from: '2026-03-05', to: undefined },
   { node: { type: 'TimePicker' }, act: fill('09:30'), to: '09:30' },
@@ -94,6 +97,35 @@ test('the wheel scrolls the page without changing a focused NumberInput', async 
   await expect.poll(() => stage.page.evaluate(() => document.scrollingElement?.scrollTop)).toBe(60);
   await stage.page.keyboard.type('0');
   expect(await stage.state()).toEqual({ x: 50 });
+});
+
+test('a NumberInput reads and shows the decimal separator of the page’s locale, and keeps every keystroke', async () => {
+  const browser = await stage.page.context().newCDPSession(stage.page);
+  await browser.send('Emulation.setLocaleOverride', { locale: 'de-DE' });
+  await stage.showNodes([{ type: 'NumberInput', label: 'X', bindTo: 'x' }]);
+  const field = root().getByLabel('X');
+  const seen = async () => [
+    (await stage.state()).x,
+    await field.inputValue(),
+    await field.getAttribute('aria-invalid'),
+  ];
+  await field.pressSequentially('2,50');
+  expect(await seen()).toEqual([2.5, '2,50', 'false']);
+  await field.pressSequentially('x1');
+  expect(await seen()).toEqual([undefined, '2,50x1', 'true']);
+  await stage.setState('x', 1234.125);
+  expect(await seen()).toEqual([1234.125, '1234,125', 'false']);
+  await browser.send('Emulation.setLocaleOverride', {});
+  await browser.detach();
+});
+
+test('a Select without a matching value shows its placeholder or nothing', async () => {
+  const select = { type: 'Select', bindTo: 'x', options };
+  await stage.showNodes([select, { ...select, bindTo: 'gone' }, { ...select, placeholder: 'None' }], { gone: 'z' });
+  const shown = await root()
+    .locator('select')
+    .evaluateAll((selects: HTMLSelectElement[]) => selects.map(each => each.selectedOptions[0]?.label));
+  expect(shown).toEqual(['', '', 'None']);
 });
 
 test('an input without bindTo only runs onChange', async () => {

@@ -1,31 +1,94 @@
-import type { ReactNode, WheelEvent } from 'react';
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useBinding } from '#app-renderer/context/use-binding.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
-import { INPUT_VALUES, useInput } from './input-values.ts';
+import { formatNumberText, parseNumberText } from './number-text.ts';
 
-export function NumberInputComponent(props: ComponentRendererProps<'NumberInput'>): ReactNode {
-  const { min, max, step, placeholder } = props.node;
-  const [value, change] = useInput(props, INPUT_VALUES.NumberInput);
+type Props = ComponentRendererProps<'NumberInput'>;
+
+const STEPS = [
+  { key: 'ArrowUp', direction: 1, Icon: ChevronUp },
+  { key: 'ArrowDown', direction: -1, Icon: ChevronDown },
+] as const;
+
+/**
+ * A text field, because `<input type="number">` silently drops the keys that it doesn't know, and only knows the decimal
+ * separators of the browser's installed language packs.
+ */
+export function NumberInputComponent(props: Props): ReactNode {
+  const { node } = props;
+  const { value, write } = useBinding(props);
+  // What the user typed stays while it means the stored value: "1," must not turn into "1".
+  const [draft, setDraft] = useState<{ readonly text: string; readonly value: number | undefined }>();
+  const stored = typeof value === 'number' ? formatNumberText(value) : toDisplayText(value);
+  const text = draft && draft.value === value ? draft.text : stored;
+  const number = typeof value === 'number' ? value : text === '' ? undefined : parseNumberText(text);
+
+  const change = (text: string) => {
+    const value = parseNumberText(text);
+    setDraft({ text, value });
+    write(value);
+  };
+  const step = (direction: number) => {
+    const next = stepped(number, direction, node);
+    if (next !== number) change(formatNumberText(next));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const direction = STEPS.find(({ key }) => key === event.key)?.direction;
+    if (!direction || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    step(direction);
+  };
+
   return (
     <Field {...props}>
       {id => (
-        <input
-          id={id}
-          type="number"
-          value={value}
-          {...{ min, max, step, placeholder }}
-          onChange={event => change(event.target.value)}
-          onWheel={keepNumber}
-          className={INPUT_CLASS}
-        />
+        <div className="group/number relative">
+          <input
+            id={id}
+            role="spinbutton"
+            inputMode="decimal"
+            autoComplete="off"
+            value={text}
+            placeholder={node.placeholder}
+            aria-valuenow={number}
+            aria-valuemin={node.min}
+            aria-valuemax={node.max}
+            aria-invalid={number === undefined && !/^[-+]?[.,]?$/.test(text)}
+            onChange={event => change(event.target.value)}
+            onKeyDown={onKeyDown}
+            className={`${INPUT_CLASS} pr-7 aria-invalid:border-destructive aria-invalid:text-destructive`}
+          />
+          <div
+            aria-hidden="true"
+            className="absolute inset-y-0.5 right-1 grid opacity-0 group-focus-within/number:opacity-100 group-hover/number:opacity-100"
+          >
+            {STEPS.map(({ key, direction, Icon }) => (
+              <button
+                key={key}
+                type="button"
+                tabIndex={-1}
+                // Keep the focus in the field.
+                onMouseDown={event => event.preventDefault()}
+                onClick={() => step(direction)}
+                className="px-1 text-muted-foreground hover:text-foreground"
+              >
+                <Icon size={12} />
+              </button>
+            ))}
+          </div>
+        </div>
       )}
     </Field>
   );
 }
 
-/** Lets the wheel scroll the page. On a focused number input the browser would change the value instead. */
-function keepNumber({ currentTarget: field }: WheelEvent<HTMLInputElement>): void {
-  if (document.activeElement !== field) return;
-  field.blur();
-  requestAnimationFrame(() => field.focus({ preventScroll: true }));
+/** Lets a detached native field do the stepping: it snaps to the step, clamps, and has no floating-point error. */
+function stepped(from: number | undefined, direction: number, { min, max, step }: Props['node']): number {
+  const field = document.createElement('input');
+  Object.assign(field, { type: 'number', min: min ?? '', max: max ?? '', step: step ?? '', value: from ?? '' });
+  field.stepUp(direction);
+  return Number(field.value);
 }

@@ -8,15 +8,16 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   const { node, evalCtx, interpolate } = props;
   const [value, change] = useInput(props, INPUT_VALUES.Select);
   const options = useOptions(node, evalCtx);
-  const entries = node.placeholder ? [{ value: '', label: interpolate(node.placeholder) }, ...options] : options;
+  const placeholder = node.placeholder && interpolate(node.placeholder);
+  const entries = node.placeholder ? [{ value: '', label: placeholder }, ...options] : options;
   return (
     <Field {...props}>
       {id => (
         <select id={id} value={value} onChange={event => change(event.target.value)} className={`${INPUT_CLASS} pl-2`}>
-          {/* A select shows its first option for an unknown value, and choosing that option would fire no change. */}
+          {/* Without a match, a select would show its first option, which is not what is stored. */}
           {entries.every(entry => entry.value !== value) && (
             <option value={value} hidden>
-              {entries[0]?.label}
+              {placeholder}
             </option>
           )}
           {entries.map((entry, index) => (

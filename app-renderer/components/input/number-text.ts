@@ -1,0 +1,27 @@
+// Numbers as users type them, in the page's locale.
+
+/** Returns undefined for any text that isn't entirely a number, so that "2,5" can never become 25. */
+export function parseNumberText(typed: string, locale?: string): number | undefined {
+  const { group, decimal } = separators(locale);
+  // NFKC turns an IME's full-width digits and the no-break spaces of some locales into ASCII.
+  let text = typed.normalize('NFKC').trim().replace('−', '-').replaceAll("'", '’');
+  // A group separator only counts between groups of the right length. Elsewhere a dot is a decimal point in any locale.
+  const grouped = new RegExp(`^[-+]?[1-9]\\d{0,2}([${group}]\\d{2,3})*[${group}]\\d{3}(?=[${decimal}]|$)`);
+  text = text.replace(grouped, digits => digits.replaceAll(group, '')).replace(decimal, '.');
+  const number = /^[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d+)?$/i.test(text) ? Number(text) : Number.NaN;
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** Without grouping or rounding, so that editing the text changes nothing else. */
+export const formatNumberText = (number: number, locale?: string): string =>
+  String(number).replace('.', () => separators(locale).decimal);
+
+function separators(locale: string | undefined): { group: string; decimal: string } {
+  const parts = new Intl.NumberFormat(locale, { numberingSystem: 'latn' }).formatToParts(1_000_000.5);
+  const part = (type: string) =>
+    parts
+      .find(each => each.type === type)
+      ?.value.normalize('NFKC')
+      .replace("'", '’');
+  return { group: part('group') ?? ',', decimal: part('decimal') ?? '.' };
+}
