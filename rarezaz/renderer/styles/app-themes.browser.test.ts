@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { bodyFontStack, displayFontStack } from '#platform/dsl/design/fonts.ts';
 import { THEME_PRESET_IDS } from '#platform/dsl/document/design-ids.ts';
 import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 
@@ -63,3 +64,31 @@ test.each(THEME_PRESET_IDS.filter(id => id !== 'rarezaz-native'))(
     if (theme !== 'default') expect(colors).not.toEqual(await colorsOf('default'));
   },
 );
+
+test('an app’s fonts apply to its text and headings, with the system fonts as the fallback', async () => {
+  const style = `--font-sans: ${bodyFontStack('inter')}; --display-font: ${displayFontStack('inter')}`;
+  const [system = '', text = '', heading] = await opened.page.evaluate(style => {
+    const scope = document.body.appendChild(document.createElement('div'));
+    scope.className = 'app-theme-scope';
+    scope.innerHTML = '<p></p><h1 class="font-display"></h1>';
+    const system = getComputedStyle(scope).fontFamily;
+    scope.setAttribute('style', style);
+    return [system, ...[...scope.children].map(child => getComputedStyle(child).fontFamily)];
+  }, style);
+  expect(text).toBe(`Inter, ui-sans-serif, system-ui, sans-serif, ${system}`);
+  expect(heading).toBe(`Inter, ui-sans-serif, system-ui, sans-serif, ${text}`);
+});
+
+test('reduced motion stops the animations of elements and of their pseudo-elements', async () => {
+  await opened.page.addStyleTag({
+    content: '@layer kivo-design { i, i::before, i::after { animation: spin 2s infinite } }',
+  });
+  await opened.page.emulateMedia({ reducedMotion: 'reduce' });
+  const counts = await opened.page.evaluate(() => {
+    const scope = document.body.appendChild(document.createElement('div'));
+    scope.className = 'app-theme-scope';
+    const element = scope.appendChild(document.createElement('i'));
+    return [null, '::before', '::after'].map(pseudo => getComputedStyle(element, pseudo).animationIterationCount);
+  });
+  expect(counts).toEqual(['1', '1', '1']);
+});
