@@ -1,5 +1,6 @@
 import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { HostEvent } from '#rarezaz/shared/api.ts';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
@@ -20,7 +21,7 @@ const text = (words: string) => opened.page.getByText(words).waitFor();
 const button = (name: string) => opened.page.getByRole('button', { name });
 const answer = (channel: string, reply: unknown) =>
   opened.page.evaluate(([channel, reply]) => window.tested.answer(channel as string, reply), [channel, reply]);
-const emit = (event: 'host:upgrade-required' | 'host:update-state' | 'host:navigate', payload: object) =>
+const emit = (event: HostEvent, payload: object) =>
   opened.page.evaluate(([event, payload]) => window.tested.bridge.emit(event as 'apps:changed', payload as never), [
     event,
     payload,
@@ -57,6 +58,20 @@ test('an app written for a newer host shows the required version, or counts its 
   await openApp('partly', appSpec({ pages: { main: { type: 'Page', children } } }));
   await text('Old and known');
   await text("1 part of this app can't be shown by this version");
+  await button('Back').click();
+});
+
+test('the switcher shows a name that an operation returns, or that the host reports later', async () => {
+  const onClick = [{ type: 'operation.call', operation: 'save' }];
+  const spec = appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Button', label: 'Save', onClick }] } } });
+  await openApp('trips', spec, ['First', 'Second']);
+  await answer('runtime.runOperation', { result: null, sessionRenamed: 'Rome' });
+  await button('Save').click();
+  await button('Rome').click();
+  await emit('session:named', { sessionId: 'Second', name: 'Oslo' });
+  const names = () => opened.page.getByRole('list', { name: 'Sessions' }).getByRole('listitem').allTextContents();
+  await expect.poll(names).toEqual(['Rome', 'Oslo']);
+  await opened.page.keyboard.press('Escape');
   await button('Back').click();
 });
 

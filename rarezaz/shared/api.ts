@@ -120,6 +120,8 @@ export interface HostEvents {
   'apps:changed': undefined;
   /** An app's window opened or closed. */
   'windows:changed': undefined;
+  /** A session was named automatically, possibly after the operation that caused it had returned. */
+  'session:named': { readonly sessionId: string; readonly name: string };
   'host:accent': { readonly accentColor: string | null };
   'host:update-state': UpdateState;
   'host:upgrade-required': { readonly minHostVersion: string | null };

@@ -1,5 +1,6 @@
 // Runs operations on this device, as the device user, for app pages and for cloud agents.
 
+import { Emitter } from '#base/emitter.ts';
 import { fieldAt } from '#base/records.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
@@ -47,13 +48,14 @@ type Params = Readonly<Record<string, unknown>>;
 const MAX_LOGS = 200;
 const MAX_OUTCOMES = 30;
 
-export class RuntimeApi {
+export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, name: string] }> {
   readonly #viewer: RarezazRuntime['viewer'];
   readonly #controlPlane: Pick<LocalControlPlane, 'dispatchCloudServedOp' | 'execOp'>;
   readonly #cloud: Pick<CloudCalls, 'agentOutcomes'>;
   readonly #namer = new SessionNamer();
 
   constructor({ viewer, local }: Pick<RarezazRuntime, 'viewer' | 'local'>, cloud: Pick<CloudCalls, 'agentOutcomes'>) {
+    super();
     this.#viewer = viewer;
     this.#controlPlane = local.controlPlane;
     this.#cloud = cloud;
@@ -183,7 +185,11 @@ export class RuntimeApi {
       if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
       const context = { kind: 'fields', fields } as const;
       const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
-      const ask = async () => (await getControlPlane().nameSession(request)).name;
+      const ask = async () => {
+        const { name } = await getControlPlane().nameSession(request);
+        if (name !== null) this.emit('session-named', sessionId, name);
+        return name;
+      };
       // An empty context needs no request, so bypass the namer: it must not start the retry cooldown.
       return await (buildContextText(request) === '' ? ask() : this.#namer.name(sessionId, ask));
     } catch {

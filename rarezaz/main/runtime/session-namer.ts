@@ -11,8 +11,7 @@ export class SessionNamer {
   readonly #retryAt = new Map<string, number>();
 
   /**
-   * Returns the new name, or null if there is none or `ask` times out. A late name is still stored, and shows the next
-   * time sessions are listed.
+   * Returns the new name, or null if there is none or `ask` times out. `ask` then continues in the background.
    */
   async name(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
     if (Date.now() < (this.#retryAt.get(sessionId) ?? 0)) return null;

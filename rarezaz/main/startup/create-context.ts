@@ -44,6 +44,7 @@ export function createContext(
   windows.integration = integration;
   windows.on('changed', () => broadcast('windows:changed'));
   windows.on('opened', (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode }));
+  runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   shell.on('accent-color-changed', () => broadcast('host:accent', { accentColor: shell.accentColor }));
   apps.on('removed', (appId, launcher) => {
     integration.forget(appId);

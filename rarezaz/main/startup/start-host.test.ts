@@ -225,6 +225,16 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
   expect(await followLink()).toBe(false);
 });
 
+test('windows hear of a session’s automatic name', async () => {
+  const shell = await start(`kivo://auth/${service.issueToken()}`);
+  await call(shell, 'apps.installSpec', { spec: { ...notes(), session: { titleHint: { from: ['collection'] } } } });
+  const { id: sessionId } = (await call(shell, 'apps.open', { appId: 'notes/1' })).session;
+  const query = { appId: 'notes/1', sessionId, operation: 'platform.db.query', params: { collection: 'trips' } };
+  await call(shell, 'runtime.runOperation', { ...query, origin: 'user' });
+  const payload = { sessionId, name: expect.stringContaining('trips') };
+  await vi.waitFor(() => expect(shell.opened[0]?.page.received).toContainEqual({ event: 'session:named', payload }));
+});
+
 test('installed apps are reconciled with the service at startup', async () => {
   const first = await start();
   await call(first, 'apps.installSpec', { spec: notes() });

@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/loading/load-spec.ts';
-import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { onSessionRenamed } from '#platform/runtime/transport/session-renamed.ts';
+import type { HostEvents } from '#rarezaz/shared/api.ts';
+import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
+import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 
 /** The result of opening an app. */
 export type LoadedApp =
@@ -38,7 +40,26 @@ export function useLoadedApp(
       isCurrent = false;
     };
   }, [appId, sessionId, loads]);
+  useEffect(() => {
+    const rename = (renamed: SessionName) => setApp(before => withSessionName(before, renamed));
+    // Agent turns report a name inside the page; the host reports the names that operations cause.
+    const subscriptions = [onSessionRenamed(rename), onHostEvent('session:named', rename)];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, []);
   return [app, useCallback(() => setLoads(count => count + 1), [])];
+}
+
+type SessionName = HostEvents['session:named'];
+
+/** Patches instead of reloading, so that the running app keeps its document. */
+function withSessionName(app: LoadedApp, { sessionId, name }: SessionName): LoadedApp {
+  if (app.kind !== 'ready') return app;
+  const { opened } = app;
+  if (![opened.session, ...opened.sessions].some(({ id }) => id === sessionId)) return app;
+  const renamed = (session: SessionSummary) => (session.id === sessionId ? { ...session, name } : session);
+  return { ...app, opened: { ...opened, session: renamed(opened.session), sessions: opened.sessions.map(renamed) } };
 }
 
 function readOpenedApp(opened: OpenedApp): LoadedApp {

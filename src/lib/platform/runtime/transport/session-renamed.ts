@@ -8,3 +8,10 @@ export function notifySessionRenamed(sessionId: string, name: string, animate = 
   if (typeof window === 'undefined') return;
   window.dispatchEvent(new CustomEvent(SESSION_RENAMED_EVENT, { detail: { sessionId, name, animate } }));
 }
+
+/** Returns a function that unsubscribes. */
+export function onSessionRenamed(listener: (renamed: { sessionId: string; name: string }) => void): () => void {
+  const forward = (event: Event) => listener((event as CustomEvent).detail);
+  window?.addEventListener(SESSION_RENAMED_EVENT, forward);
+  return () => window?.removeEventListener(SESSION_RENAMED_EVENT, forward);
+}
