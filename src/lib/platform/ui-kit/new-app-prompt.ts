@@ -3,7 +3,8 @@ import type { ModelTier } from '#rarezaz/shared/cloud.ts';
 
 export interface NewAppPrompt {
   readonly prompt: string;
-  readonly modelTier: ModelTier;
+  /** Null if the service offered no tiers. */
+  readonly modelTier: ModelTier | null;
 }
 
 const pending = new Map<string, NewAppPrompt>();

@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useState } from 'react';
 import { useDismissOnOutside } from '../hooks/use-dismiss-on-outside.ts';
 import { IconGlyph } from '../icons/icon-glyph.tsx';
 import { mergeClassNames } from '../merge-class-names.ts';
+import { MenuPanel } from './menu-panel.tsx';
 
 export type ShellMenuItem =
   { readonly kind: 'separator' } | { readonly kind: 'label'; readonly label: ReactNode } | ShellMenuAction;
@@ -34,41 +35,18 @@ export function ShellDropdownMenu(props: ShellDropdownMenuProps): ReactNode {
   return (
     <div ref={wrapper} className={mergeClassNames('relative [app-region:no-drag]', className)}>
       {trigger({ open, toggle: () => setOpen(!open) })}
-      {open && <Menu items={items} width={width} align={align} onClose={close} />}
-    </div>
-  );
-}
-
-interface MenuProps extends Required<Pick<ShellDropdownMenuProps, 'items' | 'align' | 'width'>> {
-  readonly onClose: () => void;
-}
-
-function Menu({ items, align, width, onClose }: MenuProps): ReactNode {
-  const menu = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const panel = menu.current;
-    const opener = document.activeElement;
-    menuItemsOf(panel)[0]?.focus();
-    return () => {
-      if (panel?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus();
-    };
-  }, []);
-  return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      onKeyDown={event => moveFocus(event, onClose)}
-      style={{ width }}
-      className={mergeClassNames(
-        'host-shadow-pop absolute top-full z-50 mt-1.5 rounded-xl border bg-shell-surface p-1.5 text-[12.5px] text-shell-fg',
-        align === 'end' ? 'right-0' : 'left-0',
+      {open && (
+        <MenuPanel
+          width={width}
+          onClose={close}
+          className={mergeClassNames('top-full mt-1.5', align === 'end' ? 'right-0' : 'left-0')}
+        >
+          {items.map((item, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: items have no id and are never reordered
+            <MenuEntry key={index} item={item} onClose={close} />
+          ))}
+        </MenuPanel>
       )}
-    >
-      {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: items have no id and are never reordered
-        <MenuEntry key={index} item={item} onClose={onClose} />
-      ))}
     </div>
   );
 }
@@ -105,25 +83,4 @@ function MenuEntry({ item, onClose }: { readonly item: ShellMenuItem; readonly o
       {content}
     </button>
   );
-}
-
-const menuItemsOf = (menu: HTMLElement | null): readonly HTMLElement[] => [
-  ...(menu?.querySelectorAll<HTMLElement>('[role^=menuitem]:not(:disabled)') ?? []),
-];
-
-/** Arrow keys move the focus and wrap around; Tab closes the menu. */
-function moveFocus(event: KeyboardEvent<HTMLElement>, onClose: () => void): void {
-  if (event.key === 'Tab') onClose();
-  const items = menuItemsOf(event.currentTarget);
-  const at = items.indexOf(document.activeElement as HTMLElement);
-  const targets: Readonly<Record<string, number>> = {
-    ArrowDown: (at + 1) % items.length,
-    ArrowUp: at <= 0 ? -1 : at - 1,
-    Home: 0,
-    End: -1,
-  };
-  const target = Object.hasOwn(targets, event.key) ? targets[event.key] : undefined;
-  if (target === undefined) return;
-  event.preventDefault();
-  items.at(target)?.focus();
 }
