@@ -7,6 +7,9 @@ export const ASSET_PROTOCOL = 'kivo-asset';
 /** The URL scheme of deep links. */
 export const DEEP_LINK_PROTOCOL = 'kivo';
 
+/** The file extension of app packages, without the dot. */
+export const PACKAGE_EXTENSION = 'kivoapp';
+
 /** Increment on any breaking change to the IPC contract. */
 export const IPC_CONTRACT_VERSION = 1;
 

@@ -24,6 +24,7 @@ import type {
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import type { RarezazRuntime } from '../runtime/runtime.ts';
+import { applyDeclaredCollections } from './collections.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
 export interface InstallSpecInput {
@@ -90,7 +91,11 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const { id } = spec.meta;
     const now = new Date();
     const title = { name: pickAppName(spec.meta), description: pickAppDescription(spec.meta) || null };
-    await this.#writeRow(spec, title, now);
+    // Queued, so that concurrent installs can't race for a slug or seed a collection twice.
+    await this.#rowWrites.run(async () => {
+      await this.#writeRow(spec, title, now);
+      await applyDeclaredCollections({ tenantId: this.tenantId, appId: id }, spec.data?.collections);
+    });
     for (const asset of input.assets ?? []) {
       await writeAsset({ ...asset, tenantId: this.tenantId, appId: id, scope: 'app-asset' });
     }
@@ -119,17 +124,14 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return { ok: true, app: toInstalledApp(record, title) };
   }
 
-  /** Queued, so that two apps with the same name can't race for a slug. */
-  #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
+  async #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
     const { id } = spec.meta;
-    return this.#rowWrites.run(async () => {
-      const changes = { ...title, spec, updatedAt: now };
-      const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
-      if (updated.length > 0) return;
-      const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
-      const slug = await this.#freeSlug(title.name, id);
-      await db.insert(apps).values({ id, ...owner, slug, visibility: 'private', createdAt: now, ...changes });
-    });
+    const changes = { ...title, spec, updatedAt: now };
+    const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
+    if (updated.length > 0) return;
+    const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
+    const slug = await this.#freeSlug(title.name, id);
+    await db.insert(apps).values({ id, ...owner, slug, visibility: 'private', createdAt: now, ...changes });
   }
 
   async #freeSlug(name: string, appId: string): Promise<string> {

@@ -1,11 +1,64 @@
-import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
-import { notAvailable } from '../errors.ts';
+// The host side of the Builder screen. The Builder runs in the service; its preview runs on a local install of the draft.
+import { type BuilderSession, EMPTY_TOKEN_STATS, type OpenedBuilder } from '#rarezaz/shared/builder.ts';
+import { MODEL_TIERS } from '#rarezaz/shared/cloud.ts';
+import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
+import type { OwnDraft } from '../cloud/endpoints.ts';
+import type { AppSessions } from './app-sessions.ts';
+import { syncAssetsFromCloud, syncCollectionsFromCloud } from './cloud-sync.ts';
+import { type InstallServices, installDraft } from './installer.ts';
 
-export async function openBuilder(_appId: string, _sessionId?: string): Promise<OpenedBuilder> {
-  throw notAvailable('the Builder');
+/** Installs the app's draft and loads a Builder session: the requested one if it exists, else the current one. */
+export async function openBuilder(
+  services: InstallServices & { readonly sessions: Pick<AppSessions, 'preview'> },
+  appId: string,
+  sessionId?: string,
+): Promise<OpenedBuilder> {
+  const { cloud, sessions } = services;
+  const draft = await cloud.ownAppSpec(appId);
+  const app = await installForPreview(services, appId, draft);
+  const preview = await sessions.preview(appId);
+
+  let other: BuilderSession | undefined;
+  if (sessionId !== undefined && sessionId !== draft.builderSession.id) {
+    other = (await cloud.builderSessions(appId)).find(({ id }) => id === sessionId);
+  }
+  const builderSession = other ?? draft.builderSession;
+  // The screen works without the chat history and the token totals, so neither request fails the call.
+  const [turn, tokenStats] = await Promise.all([
+    cloud.builderTurnState({ appId, sessionId: builderSession.id }).catch(() => undefined),
+    cloud.builderTokenUsage({ appId, sessionId: builderSession.id }).catch(() => EMPTY_TOKEN_STATS),
+  ]);
+  return {
+    app,
+    spec: draft.spec,
+    target: app.target,
+    landingUrl: `${cloud.baseUrl}/apps/${encodeURIComponent(appId)}`,
+    builderSession,
+    modelTier: other ? null : (MODEL_TIERS.find(tier => tier === draft.builderModelTier) ?? null),
+    liveTurnActive: turn?.live ?? (!other && draft.liveTurnActive),
+    initialMessages: turn?.messages ?? [],
+    initialTokenStats: tokenStats,
+    previewSessionId: preview.id,
+    previewInitialState: preview.initialState,
+  };
 }
 
-/** Copies the app's data and assets from the service into its preview here. */
-export async function syncBuilderPreview(_appId: string): Promise<{ collections: number; assets: number }> {
-  throw notAvailable('the Builder');
+/** Falls back to the previous install if this host can't run the draft. */
+async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstalledApp> {
+  const result = await installDraft(services, draft);
+  if (result.ok) return result.app;
+  const previous = await services.apps.get(appId);
+  if (!previous) throw new Error(result.message);
+  return previous;
+}
+
+/** Copies the app's data and missing assets from the service. Returns the numbers of rows and assets written. */
+export async function syncBuilderPreview(
+  services: InstallServices,
+  appId: string,
+): Promise<{ collections: number; assets: number }> {
+  // Fetched first because it needs the owner's sign-in: without it, no local row may be replaced.
+  const draft = await services.cloud.ownAppSpec(appId);
+  const collections = await syncCollectionsFromCloud(services, appId);
+  return { collections, assets: await syncAssetsFromCloud(services, appId, draft.assets) };
 }

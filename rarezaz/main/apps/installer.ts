@@ -1,12 +1,144 @@
-import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
-import { notAvailable } from '../errors.ts';
+// The three ways to install an app: a package file, the published package from the service, and the user's own draft.
+// Failures that a user can run into are returned as an `InstallResult`, not thrown.
+import type { AppAuthor, AppSource, FailedInstall, InstallResult } from '#rarezaz/shared/installed-app.ts';
+import { PACKAGE_EXTENSION } from '#rarezaz/shared/product.ts';
+import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import type { CloudClient } from '../cloud/cloud.ts';
+import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
+import { CloudError } from '../errors.ts';
+import type { AppStore } from './apps.ts';
+import { syncAssetsFromCloud } from './cloud-sync.ts';
+import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';
 
-/** Installs a package file, without a path one that the person chooses. */
-export async function installPackage(_path?: string): Promise<InstallResult> {
-  throw notAvailable('installing app packages');
+export interface InstallServices {
+  readonly apps: AppStore;
+  readonly cloud: CloudClient;
 }
 
-/** "latest" installs the published package, any other version the user's own draft. */
-export async function installFromCloud(_appId: string, _version: string): Promise<InstallResult> {
-  throw notAvailable('installing apps from the service');
+type FilePicker = Pick<DesktopShell, 'showOpenDialog' | 'focusedWindow'>;
+
+const DOWNLOAD_REFUSALS: ReadonlyMap<string | undefined, string> = new Map([
+  ['unpublished', 'This app has no published version yet — install the draft instead.'],
+  ['not_configured', 'Package downloads are not enabled on this Kivo deployment.'],
+]);
+
+const failed = (reason: FailedInstall['reason'], message: string): FailedInstall => ({ ok: false, reason, message });
+
+/** Installs a package file. Without a path, asks the user for one. */
+export async function installPackage(
+  services: InstallServices & { readonly shell: FilePicker },
+  path?: string,
+): Promise<InstallResult> {
+  const file = path || (await choosePackageFile(services.shell));
+  if (!file) return failed('cancelled', 'cancelled');
+  let parsed: ParsedPackage;
+  try {
+    parsed = await parsePackageFile(file);
+  } catch (error) {
+    return failed('invalid', (error as Error).message);
+  }
+  return verifyAndInstall(services, parsed, 'package');
+}
+
+async function choosePackageFile(shell: FilePicker): Promise<string | undefined> {
+  const parent = shell.focusedWindow;
+  const [path] = await shell.showOpenDialog({
+    title: 'Install a Kivo app',
+    select: 'file',
+    filters: [{ name: 'Kivo app package', extensions: [PACKAGE_EXTENSION] }],
+    ...(parent && { parent }),
+  });
+  return path;
+}
+
+/** "latest" installs the published package; any other version installs the user's own draft. */
+export async function installFromCloud(
+  services: InstallServices,
+  appId: string,
+  version: string,
+): Promise<InstallResult> {
+  if (version === 'latest') return installLatest(services, appId);
+  return services.cloud.ownAppSpec(appId).then(draft => installDraft(services, draft), cloudFailure);
+}
+
+async function installLatest(services: InstallServices, appId: string): Promise<InstallResult> {
+  let bytes: Uint8Array;
+  try {
+    bytes = await services.cloud.downloadPackage(appId, 'latest');
+  } catch (error) {
+    const refusal = error instanceof CloudError && DOWNLOAD_REFUSALS.get(error.code);
+    return refusal ? failed('error', refusal) : cloudFailure(error);
+  }
+  let parsed: ParsedPackage;
+  try {
+    parsed = await parsePackageBytes(bytes);
+  } catch (error) {
+    const { message } = error as Error;
+    return failed('invalid', error instanceof PackageError ? `${error.reason}: ${message}` : message);
+  }
+  return verifyAndInstall(services, parsed, 'own');
+}
+
+async function verifyAndInstall(
+  { apps, cloud }: InstallServices,
+  { manifest, signature, contentHash, spec, assets }: ParsedPackage,
+  source: AppSource,
+): Promise<InstallResult> {
+  let verdict: PackageVerdict;
+  try {
+    verdict = await cloud.verifyPackage({ manifest, signature, contentHash });
+  } catch (error) {
+    return cloudFailure(error);
+  }
+  if (!verdict.ok) {
+    return verdict.reason === 'revoked' || verdict.revoked
+      ? failed('revoked', 'This app package has been revoked by its author or the platform.')
+      : failed('unverified', `Package signature could not be verified (${verdict.reason || 'unknown'}).`);
+  }
+  const { versionId, permissions } = manifest.app;
+  return apps.installSpec({
+    spec,
+    source: verdict.provenance === 'own' ? 'own' : source,
+    author: verdict.author ?? manifest.author,
+    verified: true,
+    provenance: verdict.provenance ?? 'unreviewed',
+    versionId,
+    permissions: Array.isArray(permissions) ? permissions.filter(name => typeof name === 'string') : [],
+    assets,
+  });
+}
+
+/** Installs a draft unverified, then copies the assets that are missing locally. */
+export async function installDraft(services: InstallServices, draft: OwnDraft): Promise<InstallResult> {
+  const { spec, versionId, requires } = draft;
+  const author = await signedInAuthor(services.cloud);
+  const result = await services.apps.installSpec({
+    spec,
+    source: 'own',
+    provenance: 'own',
+    author,
+    versionId,
+    requires,
+  });
+  if (result.ok) {
+    await syncAssetsFromCloud(services, result.app.id, draft.assets).catch(error =>
+      console.warn('[install] asset sync failed:', error.message),
+    );
+  }
+  return result;
+}
+
+async function signedInAuthor(cloud: CloudClient): Promise<AppAuthor | null> {
+  // The author is only displayed, so a failed lookup doesn't fail the install.
+  const user = await cloud.me().catch(() => null);
+  if (!user) return null;
+  const { id: userId, username, displayName, avatarUrl } = user;
+  return { userId, username, displayName, avatarUrl, profileUrl: username ? `${cloud.baseUrl}/u/${username}` : null };
+}
+
+function cloudFailure(error: unknown): FailedInstall {
+  const { code, status, message } = error as CloudError;
+  if (code === 'offline')
+    return failed('offline', 'Installing needs an internet connection so the package can be verified.');
+  return failed('error', status === 401 ? 'Sign in to Kivo to install your own apps.' : message);
 }

@@ -1,7 +1,12 @@
 // Reads `.kivoapp` packages and checks their integrity. Signatures and revocation are checked by the service, and
 // compatibility by the app store.
 import { createHash } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { MAX_ASSET_BYTES } from '#modules/apps/assets/quotas.ts';
+import { isValidAssetName } from '#modules/apps/assets/service.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
+import { ZipLimitError, type ZipLimits, ZipReader } from './zip-reader.ts';
 
 export interface PackageManifest {
   readonly format: 1;
@@ -47,6 +52,13 @@ export class PackageError extends Error {
   }
 }
 
+const LIMITS: ZipLimits = { maxBytes: 256 * 1024 * 1024, maxEntries: 10_000 };
+
+const MANIFEST = 'manifest.json';
+const SIGNATURE = 'signature.json';
+const SPEC = 'spec.json';
+const ASSETS = 'assets/';
+
 const MIME_BY_EXT: ReadonlyMap<string, string> = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
@@ -68,3 +80,81 @@ export const mimeTypeOf = (name: string): string =>
   MIME_BY_EXT.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? 'application/octet-stream';
 
 export const sha256 = (content: Uint8Array | string): string => createHash('sha256').update(content).digest('hex');
+
+const invalid = (message: string) => new PackageError('invalid', message);
+const tampered = (message: string) => new PackageError('tampered', message);
+const tooLarge = () => invalid('package is too large');
+
+export async function parsePackageFile(path: string): Promise<ParsedPackage> {
+  if ((await stat(path)).size > LIMITS.maxBytes) throw tooLarge();
+  return parsePackageBytes(await readFile(path));
+}
+
+/** Rejects with a `PackageError`, or with a `SyntaxError` for an entry that should be JSON and is not. */
+export async function parsePackageBytes(bytes: Uint8Array): Promise<ParsedPackage> {
+  const zip = await unzipping(() => new ZipReader(bytes, LIMITS));
+  const readText = async (name: string) => {
+    const content = await unzipping(() => zip.read(name));
+    if (!content) throw invalid(`package is missing ${name}`);
+    return content.toString();
+  };
+  const manifestBytes = await readText(MANIFEST);
+  const signature: unknown = JSON.parse(await readText(SIGNATURE));
+  if (!hasTexts(signature, 'alg', 'value')) throw invalid('signature.json is malformed');
+  const manifest = checkManifest(JSON.parse(manifestBytes));
+
+  const { spec, assets } = await readListedFiles(zip, manifest);
+  if (fieldAt(spec, 'meta', 'id') !== manifest.app.id) throw tampered('spec.meta.id does not match manifest.app.id');
+  // The asset store would reject these too, but only after part of the app had been written.
+  for (const { name, bytes } of assets) {
+    if (!isValidAssetName(name)) throw invalid(`invalid asset name: ${name}`);
+    if (bytes.byteLength > MAX_ASSET_BYTES) throw invalid(`asset is too large: ${name}`);
+  }
+  return { manifest, manifestBytes, signature, spec, assets, contentHash: sha256(manifestBytes) };
+}
+
+function checkManifest(value: unknown): PackageManifest {
+  if (fieldAt(value, 'format') !== 1) throw invalid('manifest.format must be 1');
+  if (!hasTexts(fieldAt(value, 'app'), 'id', 'versionId', 'name')) throw invalid('manifest.app is malformed');
+  const author = fieldAt(value, 'author');
+  if (!hasTexts(author, 'userId') || author.userId === '') throw invalid('manifest.author is required');
+  const files = fieldAt(value, 'files');
+  if (!Array.isArray(files) || !files.every(file => hasTexts(file, 'path', 'sha256'))) {
+    throw invalid('manifest.files is malformed');
+  }
+  if (!files.some(({ path }) => path === SPEC)) throw invalid('manifest.files must cover spec.json');
+  return value as PackageManifest;
+}
+
+async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
+  const hashes = new Map(files.map(file => [file.path, file.sha256]));
+  for (const path of zip.names) {
+    if (path !== MANIFEST && path !== SIGNATURE && !hashes.has(path))
+      throw tampered(`unlisted file in package: ${path}`);
+  }
+  let spec: unknown;
+  const assets: PackageAsset[] = [];
+  for (const [path, hash] of hashes) {
+    const bytes = await unzipping(() => zip.read(path));
+    if (!bytes) throw tampered(`listed file missing from package: ${path}`);
+    if (sha256(bytes) !== hash) throw tampered(`hash mismatch: ${path}`);
+    if (path === SPEC) spec = JSON.parse(bytes.toString());
+    else if (path.startsWith(ASSETS)) {
+      const name = path.slice(ASSETS.length);
+      assets.push({ name, bytes, mimeType: mimeTypeOf(name) });
+    }
+  }
+  return { spec, assets };
+}
+
+/** Maps the ZIP reader's errors to `PackageError`s. */
+async function unzipping<T>(step: () => T | Promise<T>): Promise<T> {
+  try {
+    return await step();
+  } catch (error) {
+    throw error instanceof ZipLimitError ? tooLarge() : invalid('not a .kivoapp zip archive');
+  }
+}
+
+const hasTexts = <Key extends string>(value: unknown, ...keys: Key[]): value is Record<Key, string> =>
+  isPlainRecord(value) && keys.every(key => typeof value[key] === 'string');

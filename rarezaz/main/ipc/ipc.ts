@@ -82,7 +82,7 @@ function createHandlers(context: HostContext): Handlers {
 
     'apps.list': () => apps.list(),
     'apps.open': ({ appId, sessionId }) => sessions.open(appId, sessionId),
-    'apps.installPackage': ({ path }) => installing(installPackage(path), 'package'),
+    'apps.installPackage': ({ path }) => installing(installPackage(context, path), 'package'),
     'apps.installSpec': ({ spec, source = 'local' }) => installing(apps.installSpec({ spec, source })),
     'apps.remove': ({ appId }) => changingApps(apps.remove(appId).then(() => done)),
 
@@ -149,7 +149,7 @@ function createHandlers(context: HostContext): Handlers {
       return { appId };
     },
 
-    'apps.installFromCloud': ({ appId, version }) => installing(installFromCloud(appId, version), 'cloud'),
+    'apps.installFromCloud': ({ appId, version }) => installing(installFromCloud(context, appId, version), 'cloud'),
     'apps.reconcile': () => changingApps(reconcileInstalledApps(apps, cloud)),
     'updates.check': async () => {
       const installed = (await apps.list()).map(({ id: appId, versionId }) => ({ appId, versionId }));
@@ -164,12 +164,12 @@ function createHandlers(context: HostContext): Handlers {
     },
 
     'builder.open': async ({ appId, sessionId }) => {
-      const opened = await openBuilder(appId, sessionId);
+      const opened = await openBuilder(context, appId, sessionId);
       telemetry.track('Builder.opened');
       return opened;
     },
     'builder.previewSpec': ({ appId, spec }) => changingApps(apps.applyPreviewSpec(appId, spec)),
-    'builder.syncFromCloud': ({ appId }) => syncBuilderPreview(appId),
+    'builder.syncFromCloud': ({ appId }) => syncBuilderPreview(context, appId),
     'builder.answer': async answer => {
       await cloud.builderAnswer(answer);
       return done;

@@ -39,7 +39,7 @@ export class LaunchHandler implements Receiver {
 
   async #install(path: string): Promise<void> {
     const { telemetry, broadcast } = this.#context;
-    const result = await installPackage(path).catch(
+    const result = await installPackage(this.#context, path).catch(
       (error: Error): InstallResult => ({ ok: false, reason: 'error', message: error.message }),
     );
     telemetry.install('package', result);

@@ -39,12 +39,12 @@ export const db = new Proxy({} as Db, {
   },
 });
 
-/** Runs the statements that `build` returns in one transaction: all of them take effect, or none. */
-export async function atomicWrite(build: (handle: Db) => readonly Statement[]): Promise<void> {
+/** Runs the statements that `build` returns in one transaction: all of them take effect, or none. Resolves to their results. */
+export async function atomicWrite(build: (handle: Db) => readonly Statement[]): Promise<unknown[]> {
   const { batch } = db;
   if (!batch) throw new Error('atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).');
   const statements = build(db);
-  if (statements.length > 0) await batch(statements);
+  return statements.length > 0 ? batch(statements) : [];
 }
 
 /** Runs a non-critical write without fsync. It survives a process crash, but may be lost in a power cut. */

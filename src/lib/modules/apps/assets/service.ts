@@ -23,8 +23,10 @@ export interface AssetInput {
 
 const NAME_RE = /^[A-Za-z0-9][A-Za-z0-9._+-]{0,127}$/;
 
+export const isValidAssetName = (name: string): boolean => NAME_RE.test(name) && name !== 'INDEX.md';
+
 function assertNameValid(name: string): void {
-  if (!NAME_RE.test(name) || name === 'INDEX.md')
+  if (!isValidAssetName(name))
     throw new AssetServiceError('ASSET_NAME_INVALID', `Invalid asset name: ${JSON.stringify(name)}`);
 }
 

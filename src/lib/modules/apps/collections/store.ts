@@ -16,11 +16,17 @@ function digitsOf(collectionId: string): string {
 
 export const collectionTable = (collectionId: string): string => `c_${digitsOf(collectionId)}`;
 
-export async function ensureCollectionTable(collections: Db, collectionId: string): Promise<void> {
+export const fieldIndexName = (collectionId: string, field: string): string => `ix_${digitsOf(collectionId)}_${field}`;
+
+export function createTableSql(collectionId: string): SQL {
   const columns =
     'id TEXT PRIMARY KEY, data TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 0, ' +
     'created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, owner_key TEXT';
-  await collections.run(sql.raw(`CREATE TABLE IF NOT EXISTS ${collectionTable(collectionId)} (${columns})`));
+  return sql.raw(`CREATE TABLE IF NOT EXISTS ${collectionTable(collectionId)} (${columns})`);
+}
+
+export async function ensureCollectionTable(collections: Db, collectionId: string): Promise<void> {
+  await collections.run(createTableSql(collectionId));
 }
 
 export async function dropCollectionTable(collections: Db, collectionId: string): Promise<void> {
@@ -58,10 +64,13 @@ export async function ensureCompositeIndex(
   fields: readonly string[],
   ownerKeyLead: boolean,
 ): Promise<void> {
-  if (fields.length === 0 || !fields.every(isIndexableField)) return;
+  const [first] = fields;
+  if (first === undefined || !fields.every(isIndexableField)) return;
   const digits = digitsOf(collectionId);
   const single = fields.length === 1 && !ownerKeyLead;
-  const name = single ? `ix_${digits}_${fields[0]}` : `ixq_${digits}_${ownerKeyLead ? 'o' : ''}${fieldsToken(fields)}`;
+  const name = single
+    ? fieldIndexName(collectionId, first)
+    : `ixq_${digits}_${ownerKeyLead ? 'o' : ''}${fieldsToken(fields)}`;
   const expressions = fields.map(field => `json_extract(data, ${literalPath(field)})`);
   if (ownerKeyLead) expressions.unshift('owner_key');
   const on = `${collectionTable(collectionId)} (${expressions.join(', ')})`;

@@ -1,12 +1,10 @@
 // Row-level access control, the first step of all six collection operations.
-import type { SQL } from 'drizzle-orm';
-import { and, eq, sql } from 'drizzle-orm';
+import { type SQL, sql } from 'drizzle-orm';
 import { ownField } from '#base/records.ts';
-import { db } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
-import { collections } from '#infra/db/schema.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
+import type { Collection } from '#modules/apps/collections/registry.ts';
 import {
   assigneeMatchSql,
   collectionTable,
@@ -23,8 +21,6 @@ import {
   subjectAllows,
 } from '#platform/dsl/access/access.ts';
 import type { OperationContext } from '#platform/operations/operation.ts';
-
-export type Collection = typeof collections.$inferSelect;
 
 interface AccessRule {
   readonly action: CollectionAction;
@@ -57,15 +53,6 @@ export interface RowAccess {
   readonly limits: readonly SQL[];
   /** Throws if a caller who only has access as the assignee tries to change the assignment. */
   assertWritable(fields: readonly string[]): void;
-}
-
-export async function findCollection(context: OperationContext, name: string): Promise<Collection | undefined> {
-  const { tenantId, appId } = context;
-  return db
-    .select()
-    .from(collections)
-    .where(and(eq(collections.ownerId, tenantId), eq(collections.appId, appId), eq(collections.name, name)))
-    .get();
 }
 
 /** Checks the call against the app's rules. Returns undefined if the caller can't have any rows. */

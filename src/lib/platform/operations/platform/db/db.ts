@@ -4,16 +4,14 @@ import { randomUUID } from 'node:crypto';
 import { type SQL, sql } from 'drizzle-orm';
 import { z } from 'zod';
 import { parseJson, setOwnField } from '#base/records.ts';
-import { db } from '#infra/db/db.ts';
-import { collections } from '#infra/db/schema.ts';
 import { isStatementError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
-import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
-import { ensureCollectionTable, jsonExtractSql } from '#modules/apps/collections/store.ts';
+import { ensureCollection, findCollection } from '#modules/apps/collections/registry.ts';
+import { jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/document/data.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
-import { type Collection, findCollection, openCollection, type RowAccess } from './db-access.ts';
+import { openCollection, type RowAccess } from './db-access.ts';
 import {
   ensureQueryIndex,
   isComparable,
@@ -126,23 +124,6 @@ export const dbInsert = defineOperation({
     return { inserted: ids.length, ids };
   },
 });
-
-/** Creates the collection and its table if needed. If two calls race, both use the row that won. */
-async function ensureCollection(context: OperationContext, name: string): Promise<Collection> {
-  const { tenantId: ownerId, appId } = context;
-  let collection = await findCollection(context, name);
-  if (!collection) {
-    const made = { id: randomUUID(), ownerId, appId, name, schemaJson: {}, createdAt: new Date() };
-    await db
-      .insert(collections)
-      .values(made)
-      .onConflictDoNothing({ target: [collections.appId, collections.name] });
-    collection = await findCollection(context, name);
-  }
-  if (!collection) throw new Error(`collection '${name}' of app ${appId} belongs to another owner`);
-  await ensureCollectionTable(await getCollectionDb(appId), collection.id);
-  return collection;
-}
 
 const withoutPlatformKeys = (row: Readonly<Record<string, unknown>>) =>
   Object.fromEntries(Object.entries(row).filter(([field, value]) => value !== undefined && !PLATFORM_KEYS.has(field)));

@@ -1,0 +1,41 @@
+// Copies an app's assets and data from the service to this device.
+import { isPlainRecord } from '#base/records.ts';
+import { getActiveAssetByName, writeAsset } from '#modules/apps/assets/service.ts';
+import type { CloudCalls, OwnDraft } from '../cloud/endpoints.ts';
+import type { AppStore } from './apps.ts';
+import { replaceCopiedRows } from './collections.ts';
+
+interface SyncServices {
+  readonly apps: Pick<AppStore, 'tenantId'>;
+  readonly cloud: Pick<CloudCalls, 'fetchAppAsset' | 'appData'>;
+}
+
+/** Copies the assets that are missing locally and returns their number. A local asset is never refreshed. */
+export async function syncAssetsFromCloud(
+  { apps: { tenantId }, cloud }: SyncServices,
+  appId: string,
+  assets: OwnDraft['assets'],
+): Promise<number> {
+  const scope = 'app-asset';
+  let written = 0;
+  for (const { name, mimeType } of assets) {
+    if (await getActiveAssetByName(appId, scope, name)) continue;
+    const asset = await cloud.fetchAppAsset(appId, name);
+    if (!asset) continue;
+    await writeAsset({ tenantId, appId, scope, name, bytes: asset.bytes, mimeType: mimeType ?? asset.mimeType });
+    written++;
+  }
+  return written;
+}
+
+/** Copies every collection that the service has for the app and returns the number of rows written. */
+export async function syncCollectionsFromCloud(
+  { apps: { tenantId }, cloud }: SyncServices,
+  appId: string,
+): Promise<number> {
+  let written = 0;
+  for (const [name, rows] of Object.entries(await cloud.appData(appId))) {
+    written += await replaceCopiedRows({ tenantId, appId }, name, rows.filter(isPlainRecord));
+  }
+  return written;
+}

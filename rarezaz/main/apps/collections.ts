@@ -1,0 +1,92 @@
+// Bulk changes to an installed app's collections: seed rows, unique indexes, and rows copied from the service.
+import { randomUUID } from 'node:crypto';
+import { eq, type SQL, sql } from 'drizzle-orm';
+import { ownField } from '#base/records.ts';
+import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
+import { atomicWrite, db } from '#infra/db/db.ts';
+import { collections } from '#infra/db/schema.ts';
+import { type AppScope, ensureCollection, findCollection, newCollection } from '#modules/apps/collections/registry.ts';
+import {
+  collectionTable,
+  createTableSql,
+  fieldIndexName,
+  isIndexableField,
+  jsonExtractSql,
+} from '#modules/apps/collections/store.ts';
+import { type AppData, isRowAuditKey } from '#platform/dsl/document/data.ts';
+
+type Row = Readonly<Record<string, unknown>>;
+
+/** Creates the missing collections that declare `seed` or `unique`, and makes all unique indexes match the document. */
+export async function applyDeclaredCollections(app: AppScope, declared: AppData['collections'] = {}): Promise<void> {
+  for (const [name, { seed, unique }] of Object.entries(declared)) {
+    if ((seed || unique) && !(await findCollection(app, name))) await createSeeded(app, name, seed ?? []);
+  }
+  for (const { id, name } of await db.select().from(collections).where(eq(collections.appId, app.appId))) {
+    await syncUniqueIndexes(id, name, ownField(declared, name)?.unique?.filter(isIndexableField) ?? []);
+  }
+}
+
+/** One transaction: a collection that existed without its seed rows would never get them. */
+async function createSeeded(app: AppScope, name: string, seed: readonly Row[]): Promise<void> {
+  const collection = newCollection(app, name);
+  const rows = seed.map(row => Object.fromEntries(Object.entries(row).filter(([key]) => !isRowAuditKey(key))));
+  await atomicWrite(handle => [
+    handle.insert(collections).values(collection),
+    statement(createTableSql(collection.id)),
+    statement(insertRowsSql(collection.id, rows)),
+  ]);
+}
+
+async function syncUniqueIndexes(collectionId: string, name: string, fields: readonly string[]): Promise<void> {
+  const table = collectionTable(collectionId);
+  const indexes = await db.all<{ name: string }>(
+    sql`SELECT name FROM pragma_index_list(${table}) WHERE "unique" AND origin = 'c'`,
+  );
+  const existing = new Set(indexes.map(index => index.name));
+  const wanted = new Map(fields.map(field => [fieldIndexName(collectionId, field), field]));
+  for (const index of existing) if (!wanted.has(index)) await db.run(sql`DROP INDEX ${sql.identifier(index)}`);
+  for (const [index, field] of wanted) {
+    if (existing.has(index)) continue;
+    try {
+      // A query may have created a plain index with this name. The rollback restores it if the rows clash.
+      await atomicWrite(() => [
+        statement(createTableSql(collectionId)),
+        statement(sql`DROP INDEX IF EXISTS ${sql.identifier(index)}`),
+        statement(sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${jsonExtractSql(field)})`),
+      ]);
+    } catch (error) {
+      if (!asExpectedAppDataError(error)) throw error;
+      console.warn(`[install] "${field}" is not enforced as unique in "${name}": existing rows have duplicates`);
+    }
+  }
+}
+
+/**
+ * Replaces a collection's rows with the service's and returns the number written. The Builder's preview shares its
+ * tables with the installed app, so rows that the device user created or edited are kept, and win over a clashing copy.
+ */
+export async function replaceCopiedRows(app: AppScope, name: string, rows: readonly Row[]): Promise<number> {
+  const { id } = await ensureCollection(app, name);
+  const isOwn = sql`${jsonExtractSql('_createdBy')} IS ${app.tenantId} OR ${jsonExtractSql('_updatedBy')} IS ${app.tenantId}`;
+  const [, inserted] = await atomicWrite(() => [
+    statement(sql`DELETE FROM ${sql.raw(collectionTable(id))} WHERE NOT (${isOwn})`),
+    statement(insertRowsSql(id, rows)),
+  ]);
+  return (inserted as { changes: number }).changes;
+}
+
+/** `_id` and `_version` become columns. A row that clashes on its id or on a unique field is skipped. */
+function insertRowsSql(collectionId: string, rows: readonly Row[]): SQL {
+  const values = rows.map(({ _id, _version, ...data }) => [
+    typeof _id === 'string' && _id !== '' ? _id : randomUUID(),
+    JSON.stringify(data),
+    typeof _version === 'number' ? _version : 0,
+  ]);
+  const now = Date.now();
+  return sql`INSERT OR IGNORE INTO ${sql.raw(collectionTable(collectionId))} (id, data, version, created_at, updated_at)
+    SELECT value ->> 0, value ->> 1, value ->> 2, ${now}, ${now} FROM json_each(${JSON.stringify(values)})`;
+}
+
+/** Defers raw SQL for `atomicWrite`. On the device, collection tables live in the platform database. */
+const statement = (query: SQL) => ({ run: () => db.run(query) });
