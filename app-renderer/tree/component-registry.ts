@@ -3,6 +3,15 @@ import { ownField } from '#base/records.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { ButtonComponent } from '../components/action/button.tsx';
 import { ListComponent } from '../components/data/list.tsx';
+import { CommandPaletteComponent } from '../components/desktop/command-palette.tsx';
+import { ContextMenuComponent } from '../components/desktop/context-menu.tsx';
+import { DropZoneComponent } from '../components/desktop/drop-zone.tsx';
+import { InspectorComponent } from '../components/desktop/inspector.tsx';
+import { SourceListComponent } from '../components/desktop/source-list.tsx';
+import { SplitPaneComponent } from '../components/desktop/split-pane.tsx';
+import { StatusBarComponent } from '../components/desktop/status-bar.tsx';
+import { ToolbarComponent } from '../components/desktop/toolbar.tsx';
+import { WindowShellComponent } from '../components/desktop/window-shell.tsx';
 import { CodeBlockComponent } from '../components/display/code-block.tsx';
 import { HeadingComponent } from '../components/display/heading.tsx';
 import { IconComponent } from '../components/display/icon.tsx';
@@ -45,17 +54,13 @@ type StillToCome =
   | 'Carousel'
   | 'Chart'
   | 'ChatPanel'
-  | 'CommandPalette'
-  | 'ContextMenu'
   | 'Divider'
-  | 'DropZone'
   | 'Embed'
   | 'EmptyState'
   | 'FileUpload'
   | 'Footer'
   | 'Hero'
   | 'Image'
-  | 'Inspector'
   | 'KeyListener'
   | 'LanguageSwitcher'
   | 'Link'
@@ -68,15 +73,10 @@ type StillToCome =
   | 'QRCode'
   | 'SideNav'
   | 'Skeleton'
-  | 'SourceList'
-  | 'SplitPane'
-  | 'StatusBar'
   | 'Table'
   | 'Tick'
-  | 'Toolbar'
   | 'Tooltip'
-  | 'Video'
-  | 'WindowShell';
+  | 'Video';
 
 type ComponentRegistry = {
   readonly [Type in Exclude<RenderedType, StillToCome>]: (props: ComponentRendererProps<Type>) => ReactNode;
@@ -115,6 +115,15 @@ export const ComponentRegistry: ComponentRegistry = {
   DateTimePicker: DateTimePickerComponent,
   Combobox: ComboboxComponent,
   RichTextEditor: RichTextEditorComponent,
+  WindowShell: WindowShellComponent,
+  Toolbar: ToolbarComponent,
+  StatusBar: StatusBarComponent,
+  SourceList: SourceListComponent,
+  SplitPane: SplitPaneComponent,
+  Inspector: InspectorComponent,
+  ContextMenu: ContextMenuComponent,
+  CommandPalette: CommandPaletteComponent,
+  DropZone: DropZoneComponent,
   __unknown: UnknownComponentPlaceholder,
 };
 

@@ -22,12 +22,12 @@ export interface BatchPlan<Key> {
 const BATCH_SIZE = 60;
 
 /**
- * Decides which items to render: the first and the last batch, and every row with an item of `shownKeys`. A sort or a
+ * Decides which items to render: the first and the last batch, and every row with an item that `isShown`. A sort or a
  * cleared filter scatters those over the list, so they don't pull in their batches, and their row-mates aren't kept.
  */
 export function planBatches<Item extends Keyed>(
   items: readonly Item[],
-  shownKeys: ReadonlySet<Item['key']>,
+  isShown: (key: Item['key']) => boolean,
   rowSize: number,
 ): BatchPlan<Item['key']> {
   const batchSize = Math.ceil(BATCH_SIZE / rowSize) * rowSize;
@@ -36,7 +36,7 @@ export function planBatches<Item extends Keyed>(
   for (let start = 0; start < items.length; start += rowSize) {
     const row = items.slice(start, start + rowSize);
     const atEdge = start < batchSize || start + rowSize > items.length - BATCH_SIZE;
-    const kept = atEdge ? row : row.filter(({ key }) => shownKeys.has(key));
+    const kept = atEdge ? row : row.filter(({ key }) => isShown(key));
     const last = segments.at(-1);
     if (kept.length > 0) {
       for (const { key } of kept) keys.add(key);

@@ -15,6 +15,8 @@ interface BatchedItemsProps<Item extends Keyed> {
   /** In a grid: the number of items that fill whole rows at every width. */
   readonly rowSize?: number | undefined;
   readonly horizontal?: boolean | undefined;
+  /** An item that is rendered wherever it lies, such as the one with the roving tabindex. */
+  readonly pinnedKey?: Item['key'] | undefined;
   /** Renders one item as a single element, keyed by `item.key`. */
   readonly children: (item: Item, index: number, position: SetPosition | undefined) => ReactNode;
 }
@@ -27,10 +29,10 @@ const REVEAL_MARGIN = '800px';
  * only content of its parent element, which it measures.
  */
 export function BatchedItems<Item extends Keyed>(props: BatchedItemsProps<Item>): ReactNode {
-  const { items, spacer: Tag, rowSize = 1, horizontal = false, children: renderItem } = props;
+  const { items, spacer: Tag, rowSize = 1, horizontal = false, pinnedKey, children: renderItem } = props;
   const shownKeys = useRef<ReadonlySet<Item['key']>>(new Set());
   const [, rerender] = useReducer(count => count + 1, 0);
-  const plan = planBatches(items, shownKeys.current, rowSize);
+  const plan = planBatches(items, key => key === pinnedKey || shownKeys.current.has(key), rowSize);
   const spacers = useRef(new Map<HTMLElement, Spacer>());
 
   // No dependency array: every render makes a new plan, whose spacers must be measured and checked for visibility.

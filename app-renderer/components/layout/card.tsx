@@ -31,7 +31,7 @@ export function CardComponent({ node, interpolate, renderChild }: ComponentRende
         className={`kivo-card-body flex flex-1 flex-col gap-3 not-has-[>:not(:empty)]:hidden ${maxHeight ? MAX_HEIGHTS[maxHeight] : ''}`}
       >
         {renderChildren(
-          children,
+          children.filter(child => !isBehaviorNode(child)),
           child =>
             child.type === 'Stat' ? (
               <InCardContext value={true}>{renderChild(child)}</InCardContext>
@@ -41,6 +41,8 @@ export function CardComponent({ node, interpolate, renderChild }: ComponentRende
           child => ({ className: child === last && isCardActionFooter(child) ? 'mt-auto' : '' }),
         )}
       </div>
+      {/* Outside the body, so that a ContextMenu covers the whole card. */}
+      {renderChildren(children.filter(isBehaviorNode), renderChild)}
     </div>
   );
 }

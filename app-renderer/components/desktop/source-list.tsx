@@ -1,0 +1,111 @@
+import { type KeyboardEvent, type ReactNode, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { useTranslations } from 'use-intl';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useBinding } from '#app-renderer/context/use-binding.ts';
+import { readList } from '#app-renderer/values/data-source.ts';
+import { listItems } from '#app-renderer/values/list-items.ts';
+import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
+import { rowOfItem, rowOfRecord, type SourceListItem, type SourceRow } from './source-rows.ts';
+
+export function SourceListComponent(props: ComponentRendererProps<'SourceList'>): ReactNode {
+  const { node, evalCtx, dispatch, interpolate } = props;
+  const t = useTranslations('runtime');
+  const binding = useBinding(props);
+  const [focusedKey, setFocusedKey] = useState<string | number>();
+  const source = node.items?.length ? undefined : readList(node.source, evalCtx);
+  const sourceRows = useMemo(
+    () => source && withRows(source, node.valueField, record => rowOfRecord(record, node)),
+    [source, node],
+  );
+  const rows =
+    sourceRows ?? withRows(node.items ?? [], 'value', item => rowOfItem(item as SourceListItem, interpolate));
+  if (rows.length === 0) {
+    return (
+      <p className="appear-late px-2 py-4 text-center text-muted-foreground text-xs">
+        {node.emptyText ?? t('noItems')}
+      </p>
+    );
+  }
+
+  const selected = binding.value === undefined || binding.value === null ? undefined : toDisplayText(binding.value);
+  const select = ({ raw, label, value }: KeyedRow) => {
+    binding.write(value);
+    if (node.onSelect) dispatch(node.onSelect, { ...evalCtx, this: { ...raw, label, value } });
+  };
+
+  // A roving tabindex: the list is one tab stop, however many rows it has.
+  const tabStop = rows.find(({ key }) => key === focusedKey) ?? rows.find(({ value }) => value === selected) ?? rows[0];
+  const moveFocus = (event: KeyboardEvent) => {
+    const at = rows.indexOf(tabStop as KeyedRow);
+    const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 }[event.key];
+    if (to === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    // Synchronously, because the row may not be rendered yet.
+    flushSync(() => setFocusedKey(rows[to]?.key ?? focusedKey));
+    event.currentTarget.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
+  };
+
+  return (
+    <div
+      role="listbox"
+      aria-label={node.bindTo}
+      onKeyDown={moveFocus}
+      onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || setFocusedKey(undefined)}
+      className="flex select-none flex-col text-[13px]"
+    >
+      <BatchedItems items={rows} spacer="div" pinnedKey={tabStop?.key}>
+        {(row, index, position) => (
+          <div key={row.key} role="presentation">
+            {row.group && row.group !== rows[index - 1]?.group && (
+              <div
+                className={`kivo-source-group truncate px-2 pb-1 font-semibold text-[11px] text-muted-foreground uppercase tracking-wide ${index === 0 ? 'pt-1' : 'pt-3'}`}
+              >
+                {row.group}
+              </div>
+            )}
+            <button
+              type="button"
+              role="option"
+              aria-selected={row.value === selected}
+              {...position}
+              tabIndex={row === tabStop ? 0 : -1}
+              onFocus={() => setFocusedKey(row.key)}
+              onClick={() => select(row)}
+              className={`kivo-source-row flex h-[26px] w-full items-center gap-2 rounded-md px-2 text-left -outline-offset-2 ${row.value === selected ? 'kivo-source-row--active bg-primary/15 font-medium' : 'hover:bg-foreground/5'}`}
+            >
+              <IconGlyph
+                name={row.icon}
+                size={15}
+                className={row.value === selected ? 'text-primary' : 'text-muted-foreground'}
+              />
+              <span className="min-w-0 flex-1 truncate">{row.label}</span>
+              {row.count && (
+                <span className="kivo-source-count shrink-0 rounded-full bg-foreground/5 px-1.5 text-[11px] text-muted-foreground tabular-nums">
+                  {row.count}
+                </span>
+              )}
+            </button>
+          </div>
+        )}
+      </BatchedItems>
+    </div>
+  );
+}
+
+interface KeyedRow extends SourceRow {
+  readonly key: string | number;
+  /** The static item or the source's row. */
+  readonly raw: object;
+}
+
+function withRows(
+  entries: readonly unknown[],
+  keyField: string | undefined,
+  rowOf: (raw: Record<string, unknown>) => SourceRow,
+): readonly KeyedRow[] {
+  return listItems(entries, keyField).map(({ key, value: raw }) => ({ key, raw, ...rowOf(raw) }));
+}

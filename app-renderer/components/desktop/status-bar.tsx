@@ -1,0 +1,25 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+
+/** Shrinks Text nodes to fit the strip. */
+const ITEM = { className: 'flex items-center [&_p]:whitespace-nowrap [&_p]:text-[11px] [&_p]:leading-none' };
+
+export function StatusBarComponent({ node, renderChild }: ComponentRendererProps<'StatusBar'>): ReactNode {
+  const { hostChrome } = useRuntime();
+  return (
+    <div
+      data-kivo-status-bar=""
+      className="flex h-[24px] shrink-0 items-center gap-3 border-t bg-muted/40 px-3 text-[11px] text-muted-foreground"
+    >
+      <div className="flex min-w-0 items-center gap-3 overflow-x-clip">
+        {renderChildren(node.children, renderChild, () => ITEM)}
+      </div>
+      <div className="ml-auto flex shrink-0 items-center gap-3">
+        {renderChildren(node.trailing, renderChild, () => ITEM)}
+        {hostChrome?.statusTrailing}
+      </div>
+    </div>
+  );
+}
