@@ -24,13 +24,13 @@ export interface ProductArchetype {
   readonly pageWidth: PageWidth;
   readonly arrangements: readonly [ArchetypeArrangement, ArchetypeArrangement, ArchetypeArrangement];
 
-  // Keywords, in English and Chinese, that suggest this archetype, followed by what belongs to others.
+  // Guidance for the Builder; the host never shows it.
   readonly summary: string;
-  /** Words that tell a brief of this kind, in English and Chinese, then what belongs elsewhere. */
+  /** Keywords, in English and Chinese, that suggest this archetype, followed by what belongs to others. */
   readonly signals: string;
-  /** What applies to every arrangement. */
+  /** The visual centrepiece that the app is built around. */
   readonly signature: string;
-  /** What holds for every arrangement. */
+  /** What applies to every arrangement. */
   readonly layout: string;
 }
 

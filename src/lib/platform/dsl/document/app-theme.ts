@@ -16,9 +16,9 @@ export type ThemePalette = z.infer<typeof ThemePaletteSchema>;
 export const AccentSchema = z.union([z.literal('system'), Hue]);
 export type Accent = z.infer<typeof AccentSchema>;
 
-/** "custom" applies `tokens` on top of the default look. */
+/** The look of an app's content. */
 export const AppThemeSchema = objectWithTolerant({
-  /** "custom" lays `tokens` over the default look. */
+  /** "custom" applies `tokens` on top of the default look. */
   preset: z.enum(THEME_VALUES),
   /** Design token to CSS value. */
   tokens: z.record(z.string(), z.string()).optional(),

@@ -39,7 +39,7 @@ export interface RarezazMenuEntry {
   /** A bare expression over the app's state. Absent, or a true value, enables the item. */
   enabled?: string | undefined;
   actions?: ActionList | undefined;
-  /** A submenu; the entry's own actions then count for nothing. */
+  /** A submenu; the entry's own actions are then ignored. */
   items?: RarezazMenuItem[] | undefined;
 }
 
@@ -101,7 +101,7 @@ export const AppRarezazSchema = z.object({
   menuBar: RarezazMenuSchema.optional(),
   tray: RarezazTraySchema.optional(),
   shortcuts: z.array(RarezazShortcutSchema).max(32).optional(),
-  /** A submenu; the entry's own actions are then ignored. */
+  /** An expression or template; a number of at least 1 is shown on the dock icon, anything else clears it. */
   dockBadge: z.string().optional(),
   permissions: RarezazPermissionsSchema.optional(),
   /** Absent: "hidden" where `session.mode` is "single", else "switcher". */

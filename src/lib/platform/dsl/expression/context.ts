@@ -11,14 +11,14 @@ export interface EvalContext {
   readonly query?: AccessorRecord;
   /** `{ loading, error }` of the declared queries by name. */
   readonly queryState?: AccessorRecord;
-  /** Milliseconds since 1970 while the page's heartbeat runs, else 0. */
+  /** Epoch milliseconds while the page's heartbeat runs, else 0. */
   readonly now?: number;
   readonly runtime?: {
     readonly locale: string | null;
     readonly timezone: string | null;
     readonly viewer: object | null;
   };
-  /** Epoch milliseconds while the page's heartbeat runs, else 0. */
+  /** The values local to one action chain. */
   readonly $?: Readonly<Record<string, unknown>>;
   /** The current item: a row, an event's payload, an element of a projection. */
   readonly this?: unknown;

@@ -11,7 +11,7 @@ import { isTyped, type TypedRecord, walkRawSpec } from './walk.ts';
 /** The document versions that this host reads. */
 export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
 
-/** The maximum number of nodes that one load replaces for their props. Each replacement costs a validation of the whole document. */
+/** The limit of nodes replaced for invalid props in one load. Each replacement revalidates the whole document. */
 export const MAX_SPEC_REPAIRS = 64;
 
 const UNSUPPORTED_ACTION_KIND = '__unsupported';

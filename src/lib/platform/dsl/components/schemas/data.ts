@@ -10,7 +10,7 @@ export const RowToneSchema = z.object({
   map: z.record(z.string(), Tone),
 });
 
-/** A button in every row. The row is `this` for its strings and actions. */
+/** A button in every row. The row is `this` for its labels and actions. */
 export const RowActionSchema = z.object({
   label: LocalizableString,
   onClick: ActionList,
