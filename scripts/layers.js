@@ -10,7 +10,8 @@ const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `
 export const LAYERS = {
   pages: [
     ...under('rarezaz/renderer', '.', 'builder', 'launchpad', 'run', 'updater', 'host', 'routing', 'appearance'),
-    ...under('src/lib/platform/builder-ui', 'chat', 'proposals', 'previews'),
+    ...under('src/lib/platform/builder-ui', 'chat', 'proposals'),
+    ...under('src/lib/platform/builder-ui/previews', '.', 'arrangements', 'blocks'),
     ...under('src/lib/platform/builder-ui/workspace', '.', 'versions', 'schedules'),
     ...under('src/lib/platform/builder-ui/settings', 'members', '.', 'icon', 'sharing'),
     ...under('src/lib/platform/builder-ui', 'api', '.'),
