@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
  * Runs one action chain at a time: while it is pending, `busy` is true and further calls are ignored. The dispatcher
  * reports failures.
  */
-export function useBusy(): [busy: boolean, run: (start: () => Promise<void>) => void] {
+export function useBusy(): [busy: boolean, run: (start: () => Promise<unknown>) => void] {
   const [busy, setBusy] = useState(false);
   // A ref too, because the second click of a double click can arrive before the re-render.
   const running = useRef(false);
@@ -12,7 +12,7 @@ export function useBusy(): [busy: boolean, run: (start: () => Promise<void>) => 
     running.current = now;
     setBusy(now);
   };
-  const run = (start: () => Promise<void>) => {
+  const run = (start: () => Promise<unknown>) => {
     if (running.current) return;
     settle(true);
     start().then(

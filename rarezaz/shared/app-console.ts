@@ -61,6 +61,9 @@ export type AppFields = Partial<
   Pick<AppRecord, 'name' | 'description' | 'category' | 'slug' | 'iconEmoji' | 'visibility' | 'isOpenSource'>
 >;
 
+export const MAX_APP_FIELD_LENGTHS = { name: 80, description: 280, slug: 60 };
+export const APP_ICON_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
+
 /** Body of a `PATCH` that changes the draft spec. */
 export interface RuntimeAppearanceChange {
   readonly sessionMode?: SessionMode;

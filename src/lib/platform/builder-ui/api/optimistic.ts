@@ -6,14 +6,20 @@ import type { WriteResult } from './app-api.ts';
 type Undo = () => void;
 type Update<T> = (value: T) => T;
 
-/** Merges fields into the Builder screen's copy of the app record. */
-export type OnPatch = (fields: Partial<AppRecord>) => void;
+type OnPatch = (fields: Partial<AppRecord>) => void;
+
+/** The props of a component that edits the app record. */
+export interface AppEditorProps {
+  readonly app: AppRecord;
+  /** Merges fields into the Builder screen's copy of the record. */
+  readonly onPatch: OnPatch;
+}
 
 export interface OptimisticWrite {
   readonly apply: () => Undo;
   readonly send: () => Promise<WriteResult>;
   /** Called after the undo, to show the failure. */
-  readonly onFailure?: (code: string) => void;
+  readonly onFailure?: ((code: string) => void) | undefined;
 }
 
 /** Resolves to whether the service accepted the write. */

@@ -1,6 +1,7 @@
 // The cards, rows and controls of the Builder's settings and members tabs.
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { mergeClassNames } from '../merge-class-names.ts';
+import { ShellButton } from './shell-button.tsx';
 
 export { PillToggleGroup as SegmentedControl } from './shell-parts.tsx';
 
@@ -72,7 +73,7 @@ export function SettingsHint({ className, ...rest }: ComponentProps<'p'>): React
 }
 
 export interface SettingsNoticeProps {
-  readonly kind?: 'ok' | 'error';
+  readonly kind?: 'ok' | 'error' | undefined;
   readonly className?: string;
   /** Renders nothing when falsy. */
   readonly children: string | false | null | undefined;
@@ -121,5 +122,54 @@ export function SettingsSwitch({ on, onChange, disabled = false, label }: Settin
         className={mergeClassNames('size-4 rounded-full bg-white shadow transition-transform', on && 'translate-x-4')}
       />
     </button>
+  );
+}
+
+export interface SettingsCheckboxProps {
+  readonly checked: boolean;
+  readonly onChange: (checked: boolean) => void;
+  readonly label: string;
+  readonly hint: string;
+}
+
+export function SettingsCheckbox({ checked, onChange, label, hint }: SettingsCheckboxProps): ReactNode {
+  const hintId = useId();
+  return (
+    <div>
+      <label className="flex w-fit items-center gap-2 font-semibold">
+        <input
+          type="checkbox"
+          checked={checked}
+          aria-describedby={hintId}
+          onChange={event => onChange(event.target.checked)}
+          className="size-3.5 shrink-0 accent-shell-accent"
+        />
+        {label}
+      </label>
+      <SettingsHint id={hintId} className="mt-1">
+        {hint}
+      </SettingsHint>
+    </div>
+  );
+}
+
+export interface ToggleChipProps {
+  readonly pressed: boolean;
+  readonly onClick: () => void;
+  readonly children: ReactNode;
+}
+
+export function ToggleChip({ pressed, onClick, children }: ToggleChipProps): ReactNode {
+  return (
+    <ShellButton
+      size="xs"
+      variant={pressed ? 'primary' : 'secondary'}
+      aria-pressed={pressed}
+      onClick={onClick}
+      // The same border in both states keeps the width from jumping.
+      className={pressed ? 'border border-shell-fg' : undefined}
+    >
+      {children}
+    </ShellButton>
   );
 }

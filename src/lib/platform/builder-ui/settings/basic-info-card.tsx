@@ -1,0 +1,82 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { useBusy } from '#app-renderer/context/use-busy.ts';
+import { SETTINGS_FIELD_CLASSES, SettingsCard, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
+import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
+import { APP_CATEGORIES, type AppCategory, MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
+import { patchApp } from '../api/app-api.ts';
+import type { AppEditorProps } from '../api/optimistic.ts';
+import { AppIconEditor } from './icon/app-icon-editor.tsx';
+import { SaveFooter } from './save-footer.tsx';
+
+export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
+  const t = useTranslations('console.detail.settings');
+  const categoryText = useTranslations('appCategories');
+  const [name, setName] = useState(app.name);
+  const [description, setDescription] = useState(app.description ?? '');
+  const [category, setCategory] = useState(app.category);
+  const [isSaving, whileSaving] = useBusy();
+  const [isSaved, setIsSaved] = useFlash();
+  const [hasFailed, setHasFailed] = useState(false);
+
+  const fields = { name: name.trim(), description: description.trim(), category };
+  const isDirty =
+    fields.name !== app.name || fields.description !== (app.description ?? '') || category !== app.category;
+
+  async function saveBasicInfo(): Promise<void> {
+    setIsSaved(false);
+    setHasFailed(false);
+    if ((await patchApp(app.id, fields)) !== true) return setHasFailed(true);
+    onPatch({ ...fields, description: fields.description || null });
+    setIsSaved(true);
+  }
+
+  return (
+    <SettingsCard title={t('basicInfo')}>
+      <SettingsRow label={t('icon')} align="start">
+        <AppIconEditor app={app} onPatch={onPatch} />
+      </SettingsRow>
+      <SettingsRow label={t('name')}>
+        <input
+          value={name}
+          aria-label={t('name')}
+          maxLength={MAX_APP_FIELD_LENGTHS.name}
+          onChange={event => setName(event.target.value)}
+          className={`${SETTINGS_FIELD_CLASSES} w-full`}
+        />
+      </SettingsRow>
+      <SettingsRow label={t('description')} hint={t('descriptionHint')}>
+        <textarea
+          rows={2}
+          value={description}
+          aria-label={t('description')}
+          maxLength={MAX_APP_FIELD_LENGTHS.description}
+          onChange={event => setDescription(event.target.value)}
+          className={`${SETTINGS_FIELD_CLASSES} w-full resize-none`}
+        />
+      </SettingsRow>
+      <SettingsRow label={t('category')} last>
+        <select
+          value={category ?? ''}
+          aria-label={t('category')}
+          onChange={event => setCategory((event.target.value as AppCategory | '') || null)}
+          className={SETTINGS_FIELD_CLASSES}
+        >
+          <option value="">{t('noCategory')}</option>
+          {APP_CATEGORIES.map(code => (
+            <option key={code} value={code}>
+              {categoryText(code)}
+            </option>
+          ))}
+        </select>
+      </SettingsRow>
+      <SaveFooter
+        canSave={isDirty && fields.name !== ''}
+        isSaving={isSaving}
+        hasFailed={hasFailed}
+        savedMark={isSaved && t('saved')}
+        onSave={() => whileSaving(saveBasicInfo)}
+      />
+    </SettingsCard>
+  );
+}
