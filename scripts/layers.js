@@ -56,6 +56,7 @@ export const LAYERS = {
       'startup',
       'ipc',
       'menus',
+      'install-package-file.ts',
       'context.ts',
       'integration',
       'updates',

@@ -12,6 +12,7 @@ import type { StreamHub } from './streams/streams.ts';
 import type { Telemetry } from './telemetry/telemetry.ts';
 import type { HostUpdater } from './updates/updater.ts';
 import type { AppWindows } from './windows/app-windows.ts';
+import type { Launchpad } from './windows/launchpad.ts';
 import type { Broadcast } from './windows/page-events.ts';
 
 /** The host's services. Created once at startup and passed to IPC handlers and menus. */
@@ -24,6 +25,7 @@ export interface HostContext {
   readonly streams: StreamHub;
   readonly cloud: CloudClient;
   readonly windows: AppWindows;
+  readonly launchpad: Launchpad;
   readonly integration: RarezazIntegration;
   readonly rarezazHost: NativeRarezazHost;
   readonly launchers: Launchers;

@@ -1,6 +1,9 @@
 /** The host's display name. */
 export const PRODUCT_NAME = 'Kivo Rarezaz';
 
+/** The host's reverse-DNS identifier on macOS. */
+export const HOST_BUNDLE_ID = 'app.kivo.rarezaz';
+
 /** The URL scheme for apps' assets and files. */
 export const ASSET_PROTOCOL = 'kivo-asset';
 

@@ -10,7 +10,10 @@ export interface DesktopShell extends Events<ShellEvents> {
 
   /** Command line without the program itself. */
   readonly argv: readonly string[];
+  /** The file that starts this host. Launchers, the login item and the URL scheme handler all point to it. */
   readonly execPath: string;
+  readonly iconPath: string;
+  readonly platform: NodeJS.Platform;
   readonly isPackaged: boolean;
   readonly appName: string;
   readonly appVersion: string;
@@ -297,18 +300,27 @@ export interface MessageBoxOptions {
 // Menus
 
 export interface Menus {
+  /** Translates the standard items and menus, on desktops that have no labels of their own for them. */
+  setStandardLabels(labelOf: (name: StandardLabel) => string): void;
   setApplicationMenu(menu: Menu): void;
   /** The window's own menu bar, in place of the application menu. */
   setWindowMenu(window: ShellWindow, menu: Menu): void;
   /** A context menu at the pointer. `onClose` is called once, also after a choice. */
-  popup(menu: Menu, options: { readonly window?: ShellWindow; readonly onClose?: () => void }): void;
+  popup(menu: PlainMenu, options: { readonly window?: ShellWindow; readonly onClose?: () => void }): void;
 }
+
+/** What context menus and tray menus can hold. */
+export type PlainMenu = readonly PlainMenuItem[];
+
+export type PlainMenuItem =
+  | { readonly type: 'separator' }
+  | (MenuLabel & { readonly type: 'item'; readonly accelerator?: string; readonly click?: () => void })
+  | (MenuLabel & { readonly type: 'submenu'; readonly items: PlainMenu });
 
 export type Menu = readonly MenuItem[];
 
 export type MenuItem =
-  | { readonly type: 'separator' }
-  | (MenuLabel & { readonly type: 'item'; readonly accelerator?: string; readonly click?: () => void })
+  | PlainMenuItem
   | (MenuLabel & { readonly type: 'submenu'; readonly items: Menu })
   /** A click toggles the check mark and reports the new state. */
   | (MenuLabel & { readonly type: 'checkbox'; readonly checked: boolean; readonly click: (checked: boolean) => void })
@@ -324,12 +336,12 @@ interface MenuLabel {
   readonly enabled?: boolean;
 }
 
-export type StandardItem =
-  | 'about'
-  | 'services'
-  | 'hide'
-  | 'hideOthers'
-  | 'showAll'
+export type StandardItem = MacItem | WindowItem;
+
+/** These exist on macOS only. */
+export type MacItem = 'about' | 'services' | 'hide' | 'hideOthers' | 'showAll';
+
+export type WindowItem =
   | 'quit'
   | 'closeWindow'
   | 'reload'
@@ -339,7 +351,15 @@ export type StandardItem =
   | 'zoomOut'
   | 'toggleFullScreen'
   | 'minimize'
-  | 'zoom';
+  | 'zoom'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll';
+
+export type StandardLabel = WindowItem | 'edit' | 'window' | 'help';
 
 // Other desktop features
 
@@ -358,7 +378,7 @@ export interface TrayImage {
 
 export interface TrayIcon extends Events<{ click: [] }> {
   setTooltip(text: string): void;
-  setMenu(menu: Menu | undefined): void;
+  setMenu(menu: PlainMenu | undefined): void;
   destroy(): void;
 }
 
@@ -376,12 +396,16 @@ export interface GlobalShortcuts {
 }
 
 export interface Notifications {
-  show(notification: {
-    readonly title: string;
-    readonly body: string;
-    readonly silent?: boolean;
-    readonly onClick?: () => void;
-  }): void;
+  /** Resolves with false when the desktop has no notification service. */
+  show(notification: DesktopNotification): Promise<boolean>;
+}
+
+/** Title and body are plain text. */
+export interface DesktopNotification {
+  readonly title: string;
+  readonly body: string;
+  readonly silent?: boolean;
+  readonly onClick?: () => void;
 }
 
 /** Stores short secrets in the user's keyring. */

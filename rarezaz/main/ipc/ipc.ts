@@ -13,7 +13,7 @@ import { reconcileInstalledApps, toAvailableUpdate } from '../apps/reconcile.ts'
 import { proxyCloudRequest } from '../cloud/cloud-proxy.ts';
 import type { HostContext } from '../context.ts';
 import { failure, RouteError } from '../errors.ts';
-import { popupNativeMenu } from '../integration/native-ui.ts';
+import { popupNativeMenu, systemAccentColor } from '../integration/native-ui.ts';
 import { mayFollowLink } from '../windows/user-action.ts';
 import { parseRequest } from './request-schemas.ts';
 
@@ -72,12 +72,12 @@ function createHandlers(context: HostContext): Handlers {
     'host.info': () => ({
       hostVersion: HOST_VERSION,
       contractVersion: IPC_CONTRACT_VERSION,
-      platform: process.platform,
+      platform: shell.platform,
       dataDir: runtime.dataDir,
       capabilities: hostCapabilities(),
       cloud: cloud.status(),
       locale: context.locale,
-      accentColor: shell.accentColor,
+      accentColor: systemAccentColor(shell),
     }),
 
     'apps.list': () => apps.list(),
@@ -194,7 +194,7 @@ function createHandlers(context: HostContext): Handlers {
       rarezazHost.grant(appId, paths);
       return done;
     },
-    'rarezaz.popupMenu': async ({ items }, sender) => ({ index: await popupNativeMenu(sender, items) }),
+    'rarezaz.popupMenu': async ({ items }, sender) => ({ index: await popupNativeMenu(shell, sender, items) }),
 
     'apps.createLauncher': async ({ appId }) => {
       const { path } = await changingApps(launchers.create(appId));

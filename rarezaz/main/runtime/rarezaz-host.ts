@@ -60,8 +60,6 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
   }
 
   async notify({ title, body = '', silent = false }: DeviceNotification): Promise<{ readonly shown: boolean }> {
-    const { notifications } = this.#shell;
-    notifications?.show({ title, body, silent });
-    return { shown: notifications !== undefined };
+    return { shown: (await this.#shell.notifications?.show({ title, body, silent })) ?? false };
   }
 }

@@ -10,6 +10,9 @@ import type { HostContext } from '../context.ts';
 import { hostLocale } from '../i18n.ts';
 import { RarezazIntegration } from '../integration/integration.ts';
 import { Launchers } from '../integration/launcher.ts';
+import { watchAccentColor } from '../integration/native-ui.ts';
+import { buildAppWindowMenu } from '../menus/app-window-menu.ts';
+import { buildAppMenu } from '../menus/menu.ts';
 import { NativeRarezazHost } from '../runtime/rarezaz-host.ts';
 import type { RarezazRuntime } from '../runtime/runtime.ts';
 import { RuntimeApi } from '../runtime/runtime-api.ts';
@@ -18,6 +21,7 @@ import { StreamHub } from '../streams/streams.ts';
 import { Telemetry } from '../telemetry/telemetry.ts';
 import { HostUpdater } from '../updates/updater.ts';
 import { AppWindows } from '../windows/app-windows.ts';
+import { Launchpad } from '../windows/launchpad.ts';
 import { broadcastToAll } from '../windows/page-events.ts';
 import type { LinkRule } from '../windows/windows.ts';
 
@@ -36,16 +40,23 @@ export function createContext(
   const windows = new AppWindows({ shell, apps, sessions, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);
   const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud));
-  const launchers = new Launchers(apps);
+  const launchers = new Launchers(shell, apps, runtime.dataDir);
   const updater = new HostUpdater();
-  const integration = new RarezazIntegration();
+  const integration = new RarezazIntegration({
+    shell,
+    store: apps,
+    listSessions: appId => sessions.list(appId),
+    hostMenu: () => buildAppMenu(context),
+    windowMenu: source => buildAppWindowMenu(context, source),
+  });
+  const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
   const broadcast = broadcastToAll(shell);
 
   windows.integration = integration;
   windows.on('changed', () => broadcast('windows:changed'));
   windows.on('opened', (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode }));
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
-  shell.on('accent-color-changed', () => broadcast('host:accent', { accentColor: shell.accentColor }));
+  watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
   apps.on('removed', (appId, launcher) => {
     integration.forget(appId);
     windows.closeAll(appId);
@@ -54,7 +65,7 @@ export function createContext(
   });
   apps.on('installed', appId => inBackground('launcher', launchers.refresh(appId)));
 
-  return {
+  const context: HostContext = {
     shell,
     runtime,
     apps,
@@ -63,6 +74,7 @@ export function createContext(
     streams,
     cloud,
     windows,
+    launchpad,
     integration,
     rarezazHost,
     launchers,
@@ -71,6 +83,7 @@ export function createContext(
     locale: hostLocale(shell),
     broadcast,
   };
+  return context;
 }
 
 /** Connects cloud agents to local sessions and operations. */

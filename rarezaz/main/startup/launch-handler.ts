@@ -1,25 +1,20 @@
-import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
-import { installPackage } from '../apps/installer.ts';
 import { inBackground } from '../background.ts';
 import type { HostContext } from '../context.ts';
-import type { Launchpad } from '../windows/launchpad.ts';
-import { untilListening } from '../windows/page-events.ts';
+import { installPackageFile } from '../install-package-file.ts';
 import type { Receiver } from './launch-requests.ts';
 
 /** Handles launch requests: opens deep links, installs package files and accepts sign-in tokens. */
 export class LaunchHandler implements Receiver {
   readonly #context: HostContext;
-  readonly #launchpad: Launchpad;
 
-  constructor(context: HostContext, launchpad: Launchpad) {
+  constructor(context: HostContext) {
     this.#context = context;
-    this.#launchpad = launchpad;
   }
 
   route(route: string): void {
     const appId = appOf(route);
-    if (appId === undefined) this.#launchpad.open(route);
+    if (appId === undefined) this.#context.launchpad.open(route);
     else inBackground('deep-link', this.openApp(appId));
   }
 
@@ -29,7 +24,7 @@ export class LaunchHandler implements Receiver {
       return await this.#context.windows.open(appId);
     } catch (error) {
       console.warn(`[deep-link] ${when}open failed, showing the launchpad:`, (error as Error).message);
-      return this.#launchpad.open('/');
+      return this.#context.launchpad.open('/');
     }
   }
 
@@ -38,19 +33,8 @@ export class LaunchHandler implements Receiver {
   }
 
   async #install(path: string): Promise<void> {
-    const { telemetry, broadcast } = this.#context;
-    const result = await installPackage(this.#context, path).catch(
-      (error: Error): InstallResult => ({ ok: false, reason: 'error', message: error.message }),
-    );
-    telemetry.install('package', result);
-    if (result.ok) {
-      broadcast('apps:changed');
-      this.route(`/app/${encodeURIComponent(result.app.id)}`);
-    } else {
-      // Only the launchpad displays install errors.
-      await untilListening(this.#launchpad.open().page);
-      broadcast('host:install-result', result);
-    }
+    const app = await installPackageFile(this.#context, path);
+    if (app) this.route(`/app/${encodeURIComponent(app.id)}`);
   }
 
   token(token: string): void {

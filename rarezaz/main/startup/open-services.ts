@@ -5,14 +5,13 @@ import type { HostContext } from '../context.ts';
 import { bootRarezazRuntime, dataFolder } from '../runtime/runtime.ts';
 import { assetHandler } from '../windows/asset-protocol.ts';
 import { downloadsTo } from '../windows/downloads.ts';
-import { type LinkRule, linkRule } from '../windows/windows.ts';
+import { linkRule } from '../windows/windows.ts';
 import { createContext } from './create-context.ts';
 import { inFolder } from './failed-start.ts';
 
 export interface Services {
   readonly context: HostContext;
   readonly assets: SchemeHandler;
-  readonly linkRule: LinkRule;
 }
 
 /** Opens the local data and creates the services, in parallel with the shell's startup. */
@@ -30,5 +29,5 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
     createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
   );
   await shell.whenReady();
-  return { context, assets, linkRule: rule };
+  return { context, assets };
 }

@@ -3,6 +3,7 @@ import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import { hostExecutable } from './host-executable.ts';
 import { runHost } from './run-host.ts';
 import type { StartOptions } from './start-host.ts';
 
@@ -13,7 +14,7 @@ export const createShell = (): DesktopShell =>
   new BrowserShell({
     appName: PRODUCT_NAME,
     appVersion: HOST_VERSION,
-    execPath: join(root, 'scripts', 'kivo-rarezaz'),
+    execPath: hostExecutable(root),
     icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
     pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
     browser: process.env.KIVO_BROWSER ?? 'chromium',

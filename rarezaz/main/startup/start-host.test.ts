@@ -148,7 +148,7 @@ describe('an IPC call', () => {
       ['apps.open', { appId: 'x' }, undefined, undefined, 'app is not installed'],
       ['apps.open', undefined, 400, 'invalid_request', expect.stringMatching(/^apps.open: /)],
       ['sessions.rename', { sessionId: 1, name: 'x' }, 400, 'invalid_request', expect.stringContaining('sessionId')],
-      ['apps.createLauncher', { appId: 'x' }, 501, 'not_available', expect.any(String)],
+      ['apps.createLauncher', { appId: 'x' }, undefined, undefined, 'app is not installed'],
     ] as const;
     for (const [channel, request, status, code, message] of refusals) {
       expect(await fail(channel, request)).toEqual({ __kivoIpcError: true, message, status, code });

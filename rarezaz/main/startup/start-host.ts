@@ -4,9 +4,11 @@ import { reconcileInstalledApps } from '../apps/reconcile.ts';
 import { inBackground } from '../background.ts';
 import type { CloudAddress } from '../cloud/cloud.ts';
 import type { HostContext } from '../context.ts';
+import { makeT } from '../i18n.ts';
+import { LOGIN_ARGUMENT } from '../integration/integration.ts';
 import { registerIpc } from '../ipc/ipc.ts';
+import { buildAppMenu } from '../menus/menu.ts';
 import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
-import { Launchpad } from '../windows/launchpad.ts';
 import { appOf, LaunchHandler } from './launch-handler.ts';
 import type { LaunchRequests } from './launch-requests.ts';
 import { openServices } from './open-services.ts';
@@ -26,10 +28,11 @@ export async function startHost(
   launchRequests: LaunchRequests,
   { devServer, connect, isSmoke = false }: StartOptions = {},
 ): Promise<void> {
-  const { context, linkRule, assets } = await openServices(shell, await connect?.());
-  const { apps, cloud, windows, integration, updater, telemetry, broadcast } = context;
-  const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
-  const launchHandler = new LaunchHandler(context, launchpad);
+  const { context, assets } = await openServices(shell, await connect?.());
+  const { apps, cloud, windows, launchpad, updater, telemetry, broadcast } = context;
+  // An unpackaged host would show Node's icon.
+  if (shell.platform === 'darwin' && !shell.isPackaged) shell.dock?.setIcon(shell.iconPath);
+  const launchHandler = new LaunchHandler(context);
 
   // No `await` before `begin()`: launch requests would be lost or handled twice.
   watchService(context);
@@ -37,7 +40,8 @@ export async function startHost(
   shell.handleScheme(ASSET_PROTOCOL, assets);
   installContentSecurityPolicy(shell, cloud.baseUrl, devServer);
   registerIpc(context);
-  registerLifecycle(context, launchpad);
+  installApplicationMenu(context);
+  registerLifecycle(context);
   launchRequests.take(shell.argv);
   const { routes, files } = launchRequests.begin(launchHandler);
 
@@ -90,8 +94,14 @@ function watchProcesses({ shell, telemetry }: HostContext): void {
   });
 }
 
+function installApplicationMenu(context: HostContext): void {
+  const t = makeT(context.locale);
+  context.shell.menus?.setStandardLabels(name => t(`rarezaz.menu.standard.${name}`));
+  context.shell.menus?.setApplicationMenu(buildAppMenu(context));
+}
+
 /** Registers the quit and reactivation handlers. */
-function registerLifecycle({ shell, runtime, integration, telemetry }: HostContext, launchpad: Launchpad): void {
+function registerLifecycle({ shell, runtime, launchpad, integration, telemetry }: HostContext): void {
   shell.onQuit(async () => {
     integration.dispose();
     telemetry.dispose();
@@ -99,7 +109,7 @@ function registerLifecycle({ shell, runtime, integration, telemetry }: HostConte
   });
   // macOS apps keep running without windows.
   shell.on('all-windows-closed', () => {
-    if (process.platform !== 'darwin') inBackground('quit', shell.quit());
+    if (shell.platform !== 'darwin') inBackground('quit', shell.quit());
   });
   shell.on('activate', () => {
     if (shell.allWindows.length === 0) launchpad.open();
@@ -108,8 +118,8 @@ function registerLifecycle({ shell, runtime, integration, telemetry }: HostConte
 
 /** macOS reports this itself; elsewhere the login item passes `--hidden`. */
 async function wasStartedAtLogin(shell: DesktopShell): Promise<boolean> {
-  if (shell.argv.includes('--hidden')) return true;
-  return process.platform === 'darwin' && (await shell.loginItem?.read())?.wasOpenedAtLogin === true;
+  if (shell.argv.includes(LOGIN_ARGUMENT)) return true;
+  return shell.platform === 'darwin' && (await shell.loginItem?.read())?.wasOpenedAtLogin === true;
 }
 
 async function trackLaunch({ runtime, apps, telemetry }: HostContext, startMode: string): Promise<void> {

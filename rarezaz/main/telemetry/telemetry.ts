@@ -9,6 +9,8 @@ export class Telemetry {
 
   start(): void {}
 
+  setEnabled(_enabled: boolean): void {}
+
   track(_type: string, _parameters?: Readonly<Record<string, string | number>>): void {}
 
   error(_id: string, _message: string, _category?: string): void {}

@@ -52,6 +52,8 @@ const LAST_CALLS_TIMEOUT_MS = 2000;
 export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
   readonly execPath: string;
+  readonly iconPath: string;
+  readonly platform = process.platform;
   readonly isPackaged = false;
   readonly appName: string;
   readonly appVersion: string;
@@ -93,6 +95,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.appName = options.appName;
     this.appVersion = options.appVersion;
     this.execPath = options.execPath;
+    this.iconPath = options.icon;
     // Make paths absolute: they may be forwarded to a host with another working directory.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
     this.#addresses = new Addresses(options.pages);

@@ -5,6 +5,7 @@ import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '
 import type {
   Bounds,
   CallHandler,
+  DesktopNotification,
   DesktopShell,
   Menu,
   MenuItem,
@@ -33,6 +34,7 @@ type OptionalFeature = Exclude<
 
 export interface RecordingOptions {
   readonly argv?: readonly string[];
+  readonly platform?: NodeJS.Platform;
   readonly paths?: Partial<Record<PathName, string>>;
   readonly languages?: readonly string[];
   readonly isPackaged?: boolean;
@@ -52,6 +54,8 @@ const runtimeFetch = fetch;
 export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
   readonly execPath = process.execPath;
+  readonly iconPath = '/host/icon.png';
+  readonly platform: NodeJS.Platform;
   readonly isPackaged: boolean;
   readonly appName = 'Kivo Rarezaz';
   readonly appVersion = '1.0.0';
@@ -90,7 +94,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   readonly shortcuts = new Map<string, () => void>();
   /** Accelerators that another program has registered. */
   readonly takenShortcuts = new Set<string>();
-  readonly notified: Parameters<NonNullable<DesktopShell['notifications']>['show']>[0][] = [];
+  readonly notified: DesktopNotification[] = [];
   readonly secrets = new Map<string, string>();
   loginArgs: readonly string[] | undefined;
   readonly shortcutFiles = new Map<string, ShortcutFile>();
@@ -115,12 +119,14 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     super();
     this.#options = options;
     this.argv = options.argv ?? [];
+    this.platform = options.platform ?? 'linux';
     this.isPackaged = options.isPackaged ?? false;
     this.preferredSystemLanguages = options.languages ?? ['en-US'];
 
     const has = <Feature>(name: OptionalFeature, feature: Feature): Feature | undefined =>
       options.without?.includes(name) ? undefined : feature;
     this.menus = has('menus', {
+      setStandardLabels: () => {},
       setApplicationMenu: menu => void this.applicationMenus.push(menu),
       setWindowMenu: (window, menu) => void this.windowMenus.set(window, menu),
       popup: (menu, { window, onClose }) => void this.popups.push({ menu, window, close: () => onClose?.() }),
@@ -142,7 +148,12 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
       unregister: accelerator => void this.shortcuts.delete(accelerator),
       unregisterAll: () => this.shortcuts.clear(),
     });
-    this.notifications = has('notifications', { show: notification => void this.notified.push(notification) });
+    this.notifications = has('notifications', {
+      show: async notification => {
+        this.notified.push(notification);
+        return true;
+      },
+    });
     this.credentials = has('credentials', {
       get: async name => this.secrets.get(name),
       set: async (name, text) => void this.secrets.set(name, text),
@@ -365,4 +376,23 @@ export function menuItem(menu: Menu | undefined, ...labels: readonly string[]): 
   const item = menu?.find(each => ('label' in each && each.label === label) || ('role' in each && each.role === label));
   if (!item) throw new Error(`No menu item "${label}"`);
   return rest.length === 0 ? item : menuItem('items' in item ? item.items : undefined, ...rest);
+}
+
+/** Simulates the user choosing a plain or radio item. */
+export function chooseMenuItem(menu: Menu | undefined, ...labels: readonly string[]): void {
+  const item = menuItem(menu, ...labels);
+  if ((item.type !== 'item' && item.type !== 'radio') || item.enabled === false) {
+    throw new Error(`The menu item "${labels.at(-1)}" can't be chosen`);
+  }
+  item.click?.();
+}
+
+/** A menu's labels and roles, with "-" for a separator and disabled items in parentheses. */
+export function menuOutline(menu: Menu | undefined, ...labels: readonly string[]): string[] {
+  const parent = labels.length === 0 ? { items: menu } : menuItem(menu, ...labels);
+  return (('items' in parent && parent.items) || []).map(item => {
+    if (item.type === 'separator') return '-';
+    if ('role' in item) return item.role;
+    return item.enabled === false ? `(${item.label})` : item.label;
+  });
 }

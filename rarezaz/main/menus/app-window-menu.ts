@@ -1,0 +1,66 @@
+import type { Translator } from '#i18n/translator.ts';
+import type { RarezazSessionMode } from '#platform/dsl/document/rarezaz.ts';
+import type { Menu, MenuItem } from '#rarezaz/shell/desktop-shell.ts';
+import { inBackground } from '../background.ts';
+import type { HostContext } from '../context.ts';
+import { makeT } from '../i18n.ts';
+import { commandMenu } from '../integration/command-menu.ts';
+import type { WindowMenuSource } from '../integration/integration.ts';
+import { checkForUpdatesItem, closeOrQuit, hostAppMenu, SEPARATOR, standard, versionItem } from './menu.ts';
+
+const MAX_RECENT_SESSIONS = 20;
+
+/** The menu bar of an app window: the menus that the app declares, between the host's File, Edit, Window and Help. */
+export function buildAppWindowMenu(
+  { shell, locale, windows, updater }: HostContext,
+  { appId, sessionId, model, sessions, send }: WindowMenuSource,
+): Menu {
+  const t = makeT(locale);
+  const isMac = shell.platform === 'darwin';
+  const mode = model?.sessions ?? 'switcher';
+  const checkForUpdates = () => updater.checkInteractive();
+  const newSession = () => inBackground('menu', windows.newSession(appId));
+  const recent = sessions.slice(0, MAX_RECENT_SESSIONS).map(({ id, name }) => ({
+    label: name || id.slice(0, 8),
+    checked: id === sessionId,
+    click: () => inBackground('menu', windows.open(appId, id)),
+  }));
+
+  const appMenus = (model?.menuBar ?? []).map(
+    ({ label, items }) => ({ type: 'submenu', label, items: commandMenu(items, send) }) as const,
+  );
+  const fileLabel = t('rarezaz.menu.file');
+  const appFile = appMenus.find(({ label }) => [fileLabel.toLowerCase(), 'file'].includes(label.trim().toLowerCase()));
+  const recentItems = recent.map(({ label, click }): MenuItem => ({ type: 'item', label, click }));
+  const hostFileItems = [...sessionItems(t, mode, newSession, recentItems), ...closeOrQuit(isMac)];
+  const fileMenu: MenuItem = appFile
+    ? { ...appFile, items: [...appFile.items, SEPARATOR, ...hostFileItems] }
+    : { type: 'submenu', label: fileLabel, items: hostFileItems };
+
+  const listsSessions = model && recent.length > 0 && (mode === 'switcher' || mode === 'documents');
+  const sessionRadios = recent.map((session): MenuItem => ({ type: 'radio', ...session }));
+  const windowItems = [...standard('minimize', 'zoom'), SEPARATOR, ...sessionRadios];
+  const helpItems = [...(isMac ? [] : [checkForUpdatesItem(t, checkForUpdates)]), versionItem(shell.appVersion)];
+
+  return [
+    ...(isMac ? [hostAppMenu(t, checkForUpdates)] : []),
+    fileMenu,
+    { type: 'standard-menu', role: 'edit' },
+    ...appMenus.filter(menu => menu !== appFile),
+    { type: 'standard-menu', role: 'window', ...(listsSessions && { items: windowItems }) },
+    { type: 'standard-menu', role: 'help', items: helpItems },
+  ];
+}
+
+/** The File menu's items for creating and reopening sessions. */
+function sessionItems(t: Translator, mode: RarezazSessionMode, newSession: () => void, recent: Menu): Menu {
+  if (mode === 'hidden') return [];
+  const create = { type: 'item', accelerator: 'CmdOrCtrl+N', click: newSession } as const;
+  if (mode !== 'documents') return [{ ...create, label: t('rarezaz.menu.newSession') }, SEPARATOR];
+  const none: MenuItem = { type: 'item', label: t('rarezaz.menu.noRecent'), enabled: false };
+  return [
+    { ...create, label: t('rarezaz.menu.newDocument') },
+    { type: 'submenu', label: t('rarezaz.menu.openRecent'), items: recent.length > 0 ? recent : [none] },
+    SEPARATOR,
+  ];
+}
