@@ -22,6 +22,7 @@ import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import { ToastStack } from '#platform/ui-kit/controls/toast-stack.tsx';
 import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
 import { type AppLocale, AppLocaleContext, resolveAppLocale } from './context/app-locale.ts';
+import { ChooseLocaleContext, useLocaleChoice } from './context/locale-choice.ts';
 import type { RarezazBridge } from './host/rarezaz-bridge.ts';
 import { RarezazBridgeSync } from './host/rarezaz-bridge-sync.tsx';
 import { RarezazTargetContext } from './host/rarezaz-target.ts';
@@ -95,7 +96,8 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   const surroundingViewer = useViewer();
   const uiLocale = useUiLocale();
   const { i18n, target, rarezaz } = spec.meta;
-  const ownLocale = useMemo(() => resolveAppLocale(i18n, [uiLocale]), [i18n, uiLocale]);
+  const [chosenLocale, chooseLocale] = useLocaleChoice(appId);
+  const ownLocale = useMemo(() => resolveAppLocale(i18n, [chosenLocale, uiLocale]), [i18n, chosenLocale, uiLocale]);
   const isDesktopApp = target === 'rarezaz';
 
   return (
@@ -125,7 +127,9 @@ function RunningApp(props: AppRunnerProps): ReactNode {
             <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
               <DialogHost>
                 {props.versionBanner}
-                <PageRouter pages={spec.pages} pageNames={facts.pages} hostChrome={hostChrome} />
+                <ChooseLocaleContext value={chooseLocale}>
+                  <PageRouter pages={spec.pages} hostChrome={hostChrome} />
+                </ChooseLocaleContext>
                 <PendingInvokeResumer activities={props.initialActivities} />
                 <SessionToasts />
                 {mode === 'app' && <SandboxBootingIndicator />}

@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react';
 import { lookupSupported } from '#i18n/locales.ts';
 import { displayLanguage } from '#platform/agent/locale-steer.ts';
 import type { AppI18n } from '#platform/dsl/document/app-meta.ts';
+import { decodeUrlText } from '#platform/runtime/transport/asset-ref.ts';
 
 /** The locale of a running app. Resolved from the host's locale, but may be one that the host doesn't support. */
 export interface AppLocale {
@@ -33,9 +34,17 @@ export const languageDisplayName = (locale: string): string => displayLanguage(l
 
 const COOKIE_MAX_AGE_S = 365 * 86_400;
 
-/** Stores the viewer's locale choice for the app's web pages. */
+const cookiePrefix = (appId: string): string => `NEXT_LOCALE_app_${encodeURIComponent(appId)}=`;
+
+export function readAppLocaleCookie(appId: string): string | undefined {
+  const prefix = cookiePrefix(appId);
+  const cookie = document.cookie.split('; ').find(each => each.startsWith(prefix));
+  return cookie && decodeUrlText(cookie.slice(prefix.length));
+}
+
+/** Stores the viewer's locale choice for an app. */
 export function writeAppLocaleCookie(appId: string, locale: string): void {
   const secure = location.protocol === 'https:' ? '; secure' : '';
   // biome-ignore lint/suspicious/noDocumentCookie: must be set synchronously, and the Cookie Store API is async
-  document.cookie = `NEXT_LOCALE_app_${encodeURIComponent(appId)}=${encodeURIComponent(locale)}; path=/; max-age=${COOKIE_MAX_AGE_S}; samesite=lax${secure}`;
+  document.cookie = `${cookiePrefix(appId)}${encodeURIComponent(locale)}; path=/; max-age=${COOKIE_MAX_AGE_S}; samesite=lax${secure}`;
 }

@@ -17,7 +17,7 @@ export function HostChromeFrame({ chrome, children }: HostChromeProps & { readon
     <div data-kivo-host-frame="" className="flex min-h-0 flex-1 flex-col">
       <HostToolbarStrip chrome={chrome} />
       <div className="flex min-h-0 flex-1">
-        <div className="flex min-w-0 flex-1 flex-col overflow-y-auto">{children}</div>
+        <div className="flex min-w-0 flex-1 flex-col overflow-y-auto [container-type:size]">{children}</div>
         {chrome.inspector && (
           <aside className="w-[300px] shrink-0 border-l bg-muted/40">
             <HostInspectorPanel chrome={chrome} />

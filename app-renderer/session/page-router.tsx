@@ -1,32 +1,31 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
 import { useTranslations } from 'use-intl';
 import { ownField } from '#base/records.ts';
-import { PAGE_STATE_KEY, pickCurrentPage } from '#platform/dsl/access/page-access.ts';
-import type { AppSpec, PageNode } from '#platform/dsl/document/app-spec.ts';
-import { type HostChrome, useCanViewPage, useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import { type HostChrome, useCanViewPage, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+import { pageHasWindowShell } from '../components/layout/page.tsx';
+import { useCurrentPage } from '../context/current-page.ts';
 import { HostChromeFrame } from '../host/host-chrome.tsx';
 import { PageRootRenderer } from '../tree/node-renderer.tsx';
 
 export interface PageRouterProps {
   readonly pages: AppSpec['pages'];
-  /** The page keys in document order. */
-  readonly pageNames: readonly string[];
   /** Rendered around pages without a WindowShell. A WindowShell places it itself. */
   readonly hostChrome?: HostChrome | undefined;
 }
 
 /** Renders the session's current page, or a notice if the viewer may not see it. */
-export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): ReactNode {
+export function PageRouter({ pages, hostChrome }: PageRouterProps): ReactNode {
   const mayView = useCanViewPage();
-  const requested = useRuntimeStore(({ state }) => state[PAGE_STATE_KEY]);
-  const name = pickCurrentPage(pageNames, requested, mayView);
+  const name = useCurrentPage();
+  const pageTop = usePageTop(name);
   const page = name === undefined ? undefined : ownField(pages, name);
   if (name === undefined || !page) return null;
   if (!mayView(name)) return <PageNoAccess />;
   // Keyed by page, so component state such as the selected tab resets on navigation.
   const content = (
     <>
-      <PageTop page={name} />
+      <div ref={pageTop} />
       <PageRootRenderer key={name} node={page} pageKey={name} />
     </>
   );
@@ -34,19 +33,22 @@ export function PageRouter({ pages, pageNames, hostChrome }: PageRouterProps): R
   return <HostChromeFrame chrome={hostChrome}>{content}</HostChromeFrame>;
 }
 
-/** Scrolls to the top when the page changes. */
-function PageTop({ page }: { readonly page: string }): ReactNode {
-  const place = useRef<HTMLDivElement>(null);
+/** When the page changes, scrolls to the returned element and moves the focus into the page that follows it. */
+function usePageTop(page: string | undefined): RefObject<HTMLDivElement | null> {
+  const { mode } = useRuntime();
+  const top = useRef<HTMLDivElement>(null);
   const shown = useRef(page);
   useLayoutEffect(() => {
-    if (shown.current !== page) place.current?.scrollIntoView({ block: 'nearest' });
+    if (shown.current === page) return;
     shown.current = page;
-  }, [page]);
-  return <div ref={place} />;
+    top.current?.scrollIntoView({ block: 'nearest' });
+    // A preview must not take the focus from the screen around it.
+    const main = mode === 'app' ? top.current?.parentElement?.querySelector('main') : undefined;
+    main?.setAttribute('tabindex', '-1');
+    main?.focus({ preventScroll: true, focusVisible: false });
+  }, [page, mode]);
+  return top;
 }
-
-export const pageHasWindowShell = ({ children }: PageNode): boolean =>
-  children.some(({ type }) => type === 'WindowShell');
 
 function PageNoAccess(): ReactNode {
   const t = useTranslations('appRunner.noAccess');

@@ -3,6 +3,7 @@ import { resolveThemeScope, type ThemeScopeVariant } from '#platform/dsl/design/
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { AppTheme } from '#platform/dsl/document/app-theme.ts';
 import { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
+import { OverlayHost } from '../widgets/overlay.tsx';
 
 interface ThemeScopeRootProps {
   readonly meta: Pick<AppMeta, 'theme' | 'target' | 'rarezaz'>;
@@ -25,7 +26,7 @@ export function ThemeScopeRoot({ meta, variant, fills = false, children }: Theme
     >
       {bodyFont && <FontStylesheets {...bodyFont} />}
       {displayFont && <FontStylesheets {...displayFont} />}
-      {children}
+      <OverlayHost>{children}</OverlayHost>
     </div>
   );
 }

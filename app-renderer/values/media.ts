@@ -13,6 +13,10 @@ export function useAssetSrc(ref: MediaRef): string | undefined {
   return assetSrc(useRuntime(), ref);
 }
 
+/** Reads a prop that holds either a URL or an asset name, such as a logo. */
+export const urlOrAsset = (text: string): MediaRef =>
+  text.includes('://') || text.startsWith('/') ? { src: text } : { asset: text };
+
 type Host = Pick<RuntimeInfo, 'appId' | 'transport' | 'assetVersionId' | 'cdnAssetUrls'>;
 
 export function assetSrc({ appId, transport, assetVersionId, cdnAssetUrls }: Host, { asset, src }: MediaRef) {

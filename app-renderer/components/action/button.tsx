@@ -4,7 +4,7 @@ import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 
-const VARIANTS = {
+export const BUTTON_VARIANTS = {
   primary: 'bg-primary text-primary-foreground shadow-app hover:opacity-90',
   secondary: 'bg-secondary text-secondary-foreground shadow-app hover:bg-secondary/80',
   destructive: 'bg-destructive text-destructive-foreground shadow-app hover:opacity-90',
@@ -28,7 +28,7 @@ export function ButtonComponent(props: ComponentRendererProps<'Button'>): ReactN
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={() => run(() => dispatch(onClick))}
-      className={`${hooks} inline-flex max-w-full items-center justify-center gap-2 rounded-md py-1 font-medium transition-[color,background-color,border-color,opacity,translate] duration-(--motion-duration,160ms) ease-(--motion-ease,ease-out) active:translate-y-px disabled:cursor-not-allowed disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${VARIANTS[variant]} ${SIZES[size ?? 'md']}`}
+      className={`${hooks} inline-flex max-w-full items-center justify-center gap-2 rounded-md py-1 font-medium transition-[color,background-color,border-color,opacity,translate] duration-(--motion-duration,160ms) ease-(--motion-ease,ease-out) active:translate-y-px disabled:cursor-not-allowed disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50 ${BUTTON_VARIANTS[variant]} ${SIZES[size ?? 'md']}`}
     >
       {busy && <BusySpinner />}
       <span className="min-w-0">{interpolate(label)}</span>

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { type MediaRef, uploadedFileUrl, useAssetSrc } from '#app-renderer/values/media.ts';
+import { type MediaRef, uploadedFileUrl, urlOrAsset, useAssetSrc } from '#app-renderer/values/media.ts';
 import { fnv1a32 } from '#base/fnv1a32.ts';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 
@@ -57,8 +57,7 @@ export function resolveCardImageRef(reference: string, appId: string): MediaRef 
   // What a template yields for a missing value.
   if (['', 'undefined', 'null'].includes(text)) return {};
   if (UUID.test(text)) return { src: uploadedFileUrl(appId, text) };
-  if (text.includes('://') || text.startsWith('/') || text.startsWith('data:')) return { src: text };
-  return { asset: text };
+  return text.startsWith('data:') ? { src: text } : urlOrAsset(text);
 }
 
 /** A gradient in the theme's colours, derived deterministically from the title. */

@@ -50,7 +50,8 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
         </AppTitleBar>
       )}
       <UpgradeBanner degradedCount={degradedCount} upgradeRequired={false} minHostVersion={minHostVersion} />
-      <div className="min-h-0 flex-1 overflow-auto">
+      {/* A size container, so that `cqh` in the app means the visible height. */}
+      <div className="min-h-0 flex-1 overflow-auto [container-type:size]">
         <AppRunner
           spec={spec}
           appId={appId}

@@ -81,6 +81,8 @@ function QuestionDialog({ message, initialText, action, isDangerous, answer }: Q
       ref={dialog}
       aria-labelledby={messageId}
       className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-local p-5 text-local-fg shadow-2xl backdrop:bg-black/30"
+      // Keeps keys from the page behind: an app's Escape binding would close its own modal instead of this dialog.
+      onKeyDown={event => event.stopPropagation()}
       onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}
     >
       <form method="dialog" className="flex flex-col gap-4">

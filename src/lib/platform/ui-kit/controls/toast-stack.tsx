@@ -31,7 +31,7 @@ export function ToastStack({ toasts, onDismiss }: ToastStackProps): ReactNode {
   return (
     <div
       role="status"
-      className="pointer-events-none fixed right-4 bottom-4 z-50 flex max-w-96 flex-col items-end gap-2"
+      className="pointer-events-none fixed right-4 bottom-4 z-60 flex max-w-96 flex-col items-end gap-2"
     >
       {toasts.map(({ id, message, variant, count }) => (
         <p key={id} className={`pointer-events-auto rounded-lg px-3.5 py-2.5 text-sm shadow-lg ${COLORS[variant]}`}>

@@ -1,0 +1,78 @@
+import { isPlainRecord } from '#base/records.ts';
+import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
+
+/** One category. Its values are kept apart from the label, since a series may have any name, even "x". */
+export interface SeriesRow {
+  readonly x: string;
+  readonly values: Map<string, number>;
+}
+
+export interface SeriesData {
+  readonly rows: readonly SeriesRow[];
+  /** In order of first appearance. */
+  readonly seriesKeys: readonly string[];
+}
+
+export interface Candle {
+  readonly x: string;
+  readonly o: number;
+  readonly h: number;
+  readonly l: number;
+  readonly c: number;
+  readonly range: [low: number, high: number];
+}
+
+type Point = Readonly<Record<string, unknown>>;
+
+const pointsOf = (data: unknown): Point[] => (Array.isArray(data) ? data.filter(isPlainRecord) : []);
+
+/** A field that holds a list, such as empty tags, is not a series. */
+const readNumber = (value: unknown): number => (Array.isArray(value) ? Number.NaN : toNumber(value));
+
+/** Reads long data (`x`, `y`, `series`) or wide data (`x` and one numeric field per series). */
+export function normalizeSeriesRows(data: unknown): SeriesData {
+  const points = pointsOf(data);
+  const isLong = points.some(point => Object.hasOwn(point, 'series'));
+  const seriesKeys = new Set<string>();
+  const rows = new Map<string | number, SeriesRow>();
+  for (const [index, { x: category, ...fields }] of points.entries()) {
+    const x = toDisplayText(category);
+    const entries = isLong ? [[toDisplayText(fields.series ?? 'value'), fields.y] as const] : Object.entries(fields);
+    // Only long data merges points with the same label.
+    const rowKey = isLong ? x : index;
+    for (const [series, field] of entries) {
+      const value = readNumber(field);
+      if (!Number.isFinite(value)) continue;
+      const row = rows.get(rowKey) ?? { x, values: new Map() };
+      rows.set(rowKey, row);
+      row.values.set(series, value);
+      seriesKeys.add(series);
+    }
+  }
+  return { rows: [...rows.values()], seriesKeys: [...seriesKeys] };
+}
+
+export function normalizeCandles(data: unknown): Candle[] {
+  return pointsOf(data).flatMap(point => {
+    const [o, h, l, c] = [readNumber(point.o), readNumber(point.h), readNumber(point.l), readNumber(point.c)];
+    if (![o, h, l, c].every(Number.isFinite)) return [];
+    const [low, high] = [Math.min(l, o, c), Math.max(h, o, c)];
+    return { x: toDisplayText(point.x), o, h: high, l: low, c, range: [low, high] };
+  });
+}
+
+const UNITS = [
+  [1e9, 'B'],
+  [1e6, 'M'],
+  [1e3, 'k'],
+] as const;
+
+/** A number in compact form with at most one decimal. Halves round toward +∞: -1250 is "-1.2k". */
+export function formatChartNumber(value: unknown): string {
+  const number = readNumber(value);
+  if (!Number.isFinite(number)) return toDisplayText(value);
+  const [unit, suffix] = UNITS.find(([unit]) => Math.abs(number) >= unit) ?? [1, ''];
+  return `${Math.round((number * 10) / unit) / 10}${suffix}`;
+}
+
+export const formatShare = (share: number): string => `${Math.round(share * 100)}%`;

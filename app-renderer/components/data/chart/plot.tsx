@@ -1,0 +1,145 @@
+// Everything that needs the chart library, which is loaded with this module when an app first shows a chart.
+import { memo, type ReactElement, type ReactNode } from 'react';
+import {
+  Bar,
+  BarChart,
+  CartesianGrid,
+  Legend,
+  Line,
+  LineChart,
+  Pie,
+  PieChart,
+  ResponsiveContainer,
+  Tooltip,
+  XAxis,
+  YAxis,
+} from 'recharts';
+import { type Candle, formatChartNumber, type SeriesData, type SeriesRow } from './chart-data.ts';
+import { ChartTooltip, type Slice } from './chart-tooltip.tsx';
+import { CandleShape, PieSliceLabel, seriesColor } from './marks.tsx';
+
+type PlotData =
+  | ({ readonly variant: 'bar' | 'line' | 'pie' } & SeriesData)
+  | { readonly variant: 'candlestick'; readonly rows: readonly Candle[] };
+
+export interface PlotProps {
+  readonly data: PlotData;
+  readonly height: number;
+  readonly title: string | undefined;
+  readonly xLabel: string | undefined;
+  readonly yLabel: string | undefined;
+}
+
+const AXIS_COLOR = 'hsl(var(--muted-foreground))';
+const GRID_COLOR = 'hsl(var(--border))';
+const AXIS_TEXT = { fontSize: 12, fill: AXIS_COLOR };
+const AXIS = { tick: AXIS_TEXT, tickLine: false, axisLine: false, tickMargin: 8 };
+const BAND_CURSOR = { fill: AXIS_COLOR, fillOpacity: 0.08 };
+const LINE_CURSOR = { stroke: GRID_COLOR, strokeWidth: 1 };
+
+/** Memoized, since the library restarts its animation whenever it gets new props. */
+export const Plot = memo(function Plot(props: PlotProps): ReactNode {
+  const { data, height, title } = props;
+  return (
+    <ResponsiveContainer width="100%" height="100%" initialDimension={{ width: 0, height }}>
+      {data.variant === 'pie' ? donutChart(data, title) : cartesianChart(props)}
+    </ResponsiveContainer>
+  );
+});
+
+function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElement {
+  const isLine = data.variant === 'line';
+  const Chart = isLine ? LineChart : BarChart;
+  return (
+    <Chart<Candle | SeriesRow>
+      data={data.rows}
+      aria-label={title}
+      margin={{ top: 8, right: 8, left: yLabel ? 8 : 0, bottom: xLabel ? 16 : 0 }}
+    >
+      <CartesianGrid vertical={false} stroke={GRID_COLOR} strokeOpacity={0.6} />
+      <XAxis
+        {...AXIS}
+        dataKey="x"
+        minTickGap={16}
+        {...(xLabel && { label: { ...AXIS_TEXT, value: xLabel, position: 'insideBottom', offset: -8 } })}
+      />
+      <YAxis
+        {...AXIS}
+        width={44}
+        tickFormatter={formatChartNumber}
+        {...(data.variant === 'candlestick' && { domain: ['auto', 'auto'] })}
+        {...(yLabel && {
+          label: { ...AXIS_TEXT, value: yLabel, position: 'insideLeft', angle: -90, style: { textAnchor: 'middle' } },
+        })}
+      />
+      <Tooltip content={<ChartTooltip kind={data.variant} />} cursor={isLine ? LINE_CURSOR : BAND_CURSOR} />
+      {data.variant === 'candlestick' ? (
+        <Bar dataKey="range" shape={<CandleShape />} maxBarSize={18} isAnimationActive={false} />
+      ) : (
+        <>
+          {data.seriesKeys.length > 1 && legend}
+          {data.seriesKeys.map(isLine ? lineSeries : barSeries)}
+        </>
+      )}
+    </Chart>
+  );
+}
+
+const valueIn = (series: string) => (row: SeriesRow) => row.values.get(series);
+
+const barSeries = (name: string, index: number) => (
+  <Bar key={name} name={name} dataKey={valueIn(name)} fill={seriesColor(index)} radius={[4, 4, 0, 0]} maxBarSize={48} />
+);
+
+const lineSeries = (name: string, index: number) => (
+  <Line
+    key={name}
+    name={name}
+    dataKey={valueIn(name)}
+    type="monotone"
+    stroke={seriesColor(index)}
+    strokeWidth={2}
+    dot={false}
+    activeDot={{ r: 4, strokeWidth: 0 }}
+    connectNulls
+  />
+);
+
+function donutChart({ rows, seriesKeys: [series = 'y'] }: SeriesData, title: string | undefined): ReactElement {
+  const total = rows.reduce((sum, row) => sum + (row.values.get(series) ?? 0), 0);
+  const slices = rows.map(({ x, values }, index): Slice => {
+    const value = values.get(series) ?? 0;
+    return { name: x, value, fill: seriesColor(index), share: value / total };
+  });
+  return (
+    <PieChart aria-label={title} margin={{ top: 8, right: 8, bottom: 8, left: 8 }}>
+      <Tooltip content={<ChartTooltip kind="pie" />} />
+      {legend}
+      <Pie
+        data={slices}
+        dataKey="value"
+        nameKey="name"
+        innerRadius="55%"
+        outerRadius="80%"
+        paddingAngle={2}
+        stroke="hsl(var(--background))"
+        strokeWidth={2}
+        labelLine={false}
+        label={PieSliceLabel}
+        rootTabIndex={-1}
+      />
+    </PieChart>
+  );
+}
+
+const legend = (
+  <Legend
+    iconType="circle"
+    iconSize={8}
+    // The library's default is alphabetical order.
+    itemSorter={null}
+    // Many or long names scroll instead of squeezing the plot away.
+    wrapperStyle={{ fontSize: 12, paddingTop: 8, maxHeight: '35%', overflowY: 'auto' }}
+    formatter={name => <span className="text-muted-foreground">{name}</span>}
+  />
+);

@@ -1,0 +1,73 @@
+import type { ReactNode } from 'react';
+import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { readList } from '#app-renderer/values/data-source.ts';
+import { NoData } from '#app-renderer/widgets/no-data.tsx';
+import { isPlainRecord, ownField } from '#base/records.ts';
+import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
+import { interpolateHexColor } from './color-scale.ts';
+
+type MatrixNode = ComponentRendererProps<'Matrix'>['node'];
+
+const GAPS = { none: 0, sm: 2, md: 6 };
+
+export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererProps<'Matrix'>): ReactNode {
+  const { gap = 'sm', square, showValues, onCellClick } = node;
+  const rows = readList(node.source, evalCtx).map((row): unknown[] => (Array.isArray(row) ? row : [row]));
+  const columnCount = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
+  if (columnCount === 0) return <NoData className="p-6" />;
+
+  const look = `flex items-center justify-center overflow-hidden rounded-[2px] border border-border/60 text-foreground text-xs ${square ? 'aspect-square' : 'min-h-[24px]'}`;
+  const renderCell = (cell: unknown, row: number, col: number) => {
+    const { value, label } = readCell(cell, node);
+    const color = cell === undefined ? undefined : cellColor(value, node);
+    const style = color ? { backgroundColor: color, color: `contrast-color(${color})` } : undefined;
+    const content = showValues && <span className="truncate px-0.5">{label}</span>;
+    const key = `${row}:${col}`;
+    if (!onCellClick) {
+      return (
+        <div key={key} style={style} className={look}>
+          {content}
+        </div>
+      );
+    }
+    return (
+      <button
+        key={key}
+        type="button"
+        // Only what is visible: a game may keep the hidden side of a card in `value`.
+        aria-label={`${row + 1}, ${col + 1}${showValues && label ? `: ${label}` : ''}`}
+        onClick={() => dispatch(onCellClick, { ...evalCtx, this: { row, col, value } })}
+        style={style}
+        className={`${look} cursor-pointer outline-ring -outline-offset-2 hover:outline-2`}
+      >
+        {content}
+      </button>
+    );
+  };
+  return (
+    <div className="overflow-x-auto">
+      <div
+        className="grid"
+        style={{ gridTemplateColumns: `repeat(${columnCount}, minmax(24px, 1fr))`, gap: GAPS[gap] }}
+      >
+        {rows.flatMap((cells, row) =>
+          Array.from({ length: columnCount }, (_, col) => renderCell(cells[col], row, col)),
+        )}
+      </div>
+    </div>
+  );
+}
+
+function readCell(cell: unknown, { valueField, labelField }: MatrixNode): { value: unknown; label: string } {
+  const fieldOr = (field: string | undefined, fallback: unknown) =>
+    field && isPlainRecord(cell) ? ownField(cell, field) : fallback;
+  const value = fieldOr(valueField, cell);
+  return { value, label: toDisplayText(fieldOr(labelField, value)) };
+}
+
+function cellColor(value: unknown, { colorMode, colors, scale }: MatrixNode): string | undefined {
+  if (colorMode === 'categorical') return ownField(colors, toDisplayText(value));
+  const number = toNumber(value);
+  if (colorMode !== 'scale' || !scale || !Number.isFinite(number)) return undefined;
+  return interpolateHexColor(scale.from, scale.to, scale.min, scale.max, number);
+}

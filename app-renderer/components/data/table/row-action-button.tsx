@@ -1,0 +1,43 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
+import { BUTTON_VARIANTS } from '#app-renderer/components/action/button.tsx';
+import { useBusy } from '#app-renderer/context/use-busy.ts';
+import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
+import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
+import type { TableNode } from './use-row-model.ts';
+
+const VARIANTS = {
+  ...BUTTON_VARIANTS,
+  ghost: 'border border-border bg-background text-foreground shadow-app hover:bg-accent',
+};
+
+interface TableRowActionButtonProps {
+  readonly action: NonNullable<TableNode['rowActions']>[number];
+  readonly label: string | undefined;
+  readonly run: () => Promise<void>;
+}
+
+export function TableRowActionButton({ action, label, run }: TableRowActionButtonProps): ReactNode {
+  const { variant = 'ghost', confirm } = action;
+  const t = useTranslations('runtime.confirm');
+  const dialogs = useDialogs();
+  const [busy, runOnce] = useBusy();
+  const onClick = async (event: MouseEvent) => {
+    event.stopPropagation();
+    if (busy || (confirm && !(await dialogs.confirm(t('message'), { isDangerous: variant === 'destructive' })))) return;
+    runOnce(run);
+  };
+  return (
+    <button
+      type="button"
+      // `disabled` would take the focus off the button, and with it hide the row's actions.
+      aria-disabled={busy || undefined}
+      aria-busy={busy || undefined}
+      onClick={onClick}
+      className={`inline-flex h-7 items-center gap-1.5 whitespace-nowrap rounded-md px-2.5 font-medium text-xs aria-disabled:opacity-50 ${VARIANTS[variant]}`}
+    >
+      {busy && <BusySpinner />}
+      {label}
+    </button>
+  );
+}
