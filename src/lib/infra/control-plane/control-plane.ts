@@ -1,6 +1,6 @@
 // Selects the control plane of this process.
 import { getKivoCloudflareEnv } from '#infra/cloud-env.ts';
-import { type ControlPlane, provideControlPlane } from '#platform/operations/control-plane.ts';
+import type { ControlPlane } from '#platform/operations/control-plane.ts';
 import { controlPlaneFromBinding, HttpControlPlaneClient, type ServiceBinding } from './http-client.ts';
 
 let local: ControlPlane | null = null;
@@ -30,5 +30,3 @@ function choose(): ControlPlane {
   if (local) return local;
   throw new Error('Cloudflare CONTROL service binding is required; no local control plane is installed');
 }
-
-provideControlPlane(getControlPlane);

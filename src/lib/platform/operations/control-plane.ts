@@ -88,12 +88,9 @@ export type ScheduledRunResult =
   | { readonly started: true; readonly status: string; readonly error: string | null }
   | { readonly started: false; readonly reason: string };
 
-/**
- * The process's control plane, looked up at each call. The layer of the implementations registers its choice here when
- * it is loaded; operations only ask.
- */
+/** Set at startup by the layer that has the implementations, and called for every operation. */
 let lookUp: () => ControlPlane = () => {
-  throw new Error('No control plane is part of this program.');
+  throw new Error('No control plane was provided at startup.');
 };
 
 export function provideControlPlane(choose: () => ControlPlane): void {

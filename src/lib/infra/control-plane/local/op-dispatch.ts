@@ -2,6 +2,7 @@
 
 import { fieldAt } from '#base/records.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
+import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
@@ -16,16 +17,11 @@ export type ExecCustomOp = (
 ) => Promise<unknown>;
 
 /** The operations an agent's run may call. Reads on the device are further limited to what the user granted. */
-export const READ_ONLY_PLATFORM_OPS: ReadonlySet<string> = new Set([
-  'platform.db.query',
-  'platform.db.aggregate',
-  'platform.members.list',
-  'platform.file.parseExcel',
-  'platform.file.extractText',
-  'platform.rarezaz.fs.read',
-  'platform.rarezaz.fs.list',
-  'platform.rarezaz.clipboard.read',
-]);
+export const READ_ONLY_PLATFORM_OPS: ReadonlySet<string> = new Set(
+  PLATFORM_OPERATION_FACTS.filter(({ effect, servedBy }) => effect === 'read' && servedBy === 'host').map(
+    ({ name }) => name,
+  ),
+);
 
 export const refusedAsReadOnly = (method: string): OpEnvelope => ({
   ok: false,
