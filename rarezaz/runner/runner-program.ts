@@ -17,10 +17,10 @@ const PROGRAM_FILES = [
  * Process-level defences, in case a body escapes its context: no `eval`, frozen built-ins (all apps' runs share them),
  * and the permission model, which denies network, child processes, workers, native addons and files.
  */
-export const RUNNER_FLAGS: readonly string[] = [
+export const runnerFlags = (heapLimitMb = 512): readonly string[] => [
   '--disallow-code-generation-from-strings',
   '--frozen-intrinsics',
   '--permission',
   ...PROGRAM_FILES.map(path => `--allow-fs-read=${join(root, path)}`),
-  '--max-old-space-size=512',
+  `--max-old-space-size=${heapLimitMb}`,
 ];

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
 import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
-import { RUNNER_FLAGS } from '#rarezaz/runner/runner-program.ts';
+import { runnerFlags } from '#rarezaz/runner/runner-program.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 
 const children: ChildProcess[] = [];
@@ -34,6 +34,9 @@ function fakeRunner(program: string, options: { bootTimeoutMs?: number } = {}): 
   const spawn = () => shell.startChildProcess({ program: path, serviceName: 'fakeRunner' });
   return new ProcessOpExecutor({ spawn, ...options });
 }
+
+/** A hundredth of the default limits. */
+const SMALL_LIMITS = { maxTextLength: 670_000, maxParsedBytes: 2_000_000 };
 
 const echo: OpFacade = { dispatch: async (method, params) => ({ ok: true, value: { method, params } }) };
 
@@ -112,8 +115,9 @@ test('a runner that dies fails the runs in flight, and an idle one is replaced',
   children[0]?.kill();
   await exit;
   expect(await run(executor, 'async () => 2')).toEqual({ ok: true, value: 2 });
-  const inFlight = run(executor, 'async () => new Promise(() => {})');
-  await sleep(50);
+  const dispatch = vi.fn(() => new Promise<never>(() => {}));
+  const inFlight = run(executor, 'async (params, ctx) => ctx.db.query()', { facade: { dispatch } });
+  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
   children[1]?.kill();
   expect(await inFlight).toEqual({
     ok: false,
@@ -147,31 +151,33 @@ test('closing ends the runs in flight and ignores late responses', async () => {
 });
 
 test('the runner is killed when a body uses too much heap or buffer memory', async () => {
-  const executor = createRarezazOpExecutor(shell);
+  const executor = createRarezazOpExecutor(shell, { heapLimitMb: 64 });
   const hoard = 'async () => { const all = []; for (;;) all.push(new Array(1e6).fill(0.5)); }';
   expect(await run(executor, hoard)).toMatchObject({ ok: false, error: expect.stringMatching(/exited unexpectedly/) });
   // Bounded, so that a late memory check can't exhaust the machine.
   const buffers =
-    'async () => { const all = []; while (all.length < 12) all.push(new Uint8Array(5e7).fill(1)); for (;;); }';
-  const strict = createRarezazOpExecutor(shell, { memoryLimit: 4e8 });
+    'async () => { const all = []; while (all.length < 12) all.push(new Uint8Array(2.5e7).fill(1)); for (;;); }';
+  const strict = createRarezazOpExecutor(shell, { memoryLimit: 2.5e8, memoryCheckMs: 20 });
   expect(await run(strict, buffers)).toEqual({ ok: false, error: 'op runner process used too much memory' });
 });
 
 test('oversized results and parameters are refused before they are parsed', async () => {
-  const executor = createRarezazOpExecutor(shell);
-  const deep = 'let value = []; for (let i = 0; i < 1e5; i++) value = [value];';
-  expect(await run(executor, `async () => { ${deep} return value; }`)).toMatchObject({ ok: false });
-  expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toMatchObject({
-    ok: false,
-  });
+  const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
+  const refusal = (why: RegExp) => ({ ok: false, error: expect.stringMatching(why) });
+  const deep = 'let value = []; for (let i = 0; i < 2000; i++) value = [value];';
+  expect(await run(executor, `async () => { ${deep} return value; }`)).toEqual(refusal(/nested too deeply/));
+  expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toEqual(
+    refusal(/nested too deeply/),
+  );
   // Short as JSON, but huge once parsed.
-  const records = 'Array(5e6).fill({})';
-  expect(await run(executor, `async () => ${records}`)).toMatchObject({ ok: false });
-  expect(await run(executor, `async (params, ctx) => ctx.db.query(${records})`)).toMatchObject({ ok: false });
-  const long = `async () => 'x'.repeat(${2 ** 27})`;
-  expect(await run(executor, long)).toMatchObject({ ok: false, error: expect.stringMatching(/too large/) });
+  const records = 'Array(5e4).fill({})';
+  expect(await run(executor, `async () => ${records}`)).toEqual(refusal(/too large/));
+  expect(await run(executor, `async (params, ctx) => ctx.db.query(${records})`)).toEqual(refusal(/too large/));
+  const long = "'x'.repeat(7e5)";
+  expect(await run(executor, `async () => ${long}`)).toEqual(refusal(/^The result is too large/));
+  expect(await run(executor, `async (params, ctx) => ctx.db.query(${long})`)).toEqual(refusal(/^The parameters are/));
   // Messages from the host are limited too: an oversized one would crash one end of the IPC channel.
-  const large = 'x'.repeat(7e7);
+  const large = 'x'.repeat(7e5);
   const facade: OpFacade = { dispatch: async () => ({ ok: true, value: large }) };
   const refused = [
     await run(executor, 'async () => 1', { params: large }),
@@ -181,46 +187,52 @@ test('oversized results and parameters are refused before they are parsed', asyn
     ['parameters are', 'answer is'].map(what => ({ ok: false, error: `The ${what} too large.` })),
   );
   // Large parameters and a large response aren't counted together: a call that took effect must not look failed.
-  const rows = 'async (params, ctx) => (await ctx.db.insert(Array(1.3e6).fill({}))).length';
-  const ids: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(6e7) }) };
-  expect(await run(executor, rows, { facade: ids })).toEqual({ ok: true, value: 6e7 });
+  const rows = 'async (params, ctx) => (await ctx.db.insert(Array(1.3e4).fill({}))).length';
+  const ids: OpFacade = { dispatch: async () => ({ ok: true, value: 'x'.repeat(6e5) }) };
+  expect(await run(executor, rows, { facade: ids })).toEqual({ ok: true, value: 6e5 });
   // Brackets inside strings don't count as nesting.
   const harmless = `async () => '["\\\\'.repeat(5000)`;
   expect(await run(executor, harmless)).toEqual({ ok: true, value: '["\\'.repeat(5000) });
+  // The limits also apply when none are given.
+  expect(await run(createRarezazOpExecutor(shell), 'async () => 1', { params: 'x'.repeat(7e7) })).toEqual(refused[0]);
 });
 
 test('calls made after a run has finished are ignored', async () => {
   const executor = createRarezazOpExecutor(shell);
   const dispatch = vi.fn(echo.dispatch);
-  const body = 'async (params, ctx) => { setTimeout(() => ctx.db.insert({}), 10); }';
-  expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
-  await sleep(50);
-  expect(await run(executor, 'async () => 1')).toEqual({ ok: true, value: 1 });
-  expect(dispatch).not.toHaveBeenCalled();
+  // The second run calls through the first one's `ctx`. Calls are dispatched in order, so its own comes after that.
+  const body =
+    'async (params, ctx) => { globalThis.old?.db.insert({}); globalThis.old = ctx; await ctx.db.query({}); }';
+  for (const _ of ['first', 'second'])
+    expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
+  expect(dispatch.mock.calls.map(([method]) => method)).toEqual(['platform.db.query', 'platform.db.query']);
 });
 
 test.each([
-  ['answers', async () => ({ ok: true, value: 'x'.repeat(1e7) }) as const],
+  ['answers', async () => ({ ok: true, value: 'x'.repeat(5e5) }) as const],
   // Each call starts another run, whose body the blocked runner doesn't read either.
-  ['bodies', (executor: OpExecutor) => run(executor, `async () => { /*${'x'.repeat(1e7)}*/ }`)],
+  ['bodies', (executor: OpExecutor) => run(executor, `async () => { /*${'x'.repeat(5e5)}*/ }`)],
 ] as const)('%s that a blocked runner never reads are bounded in the host', async (_, dispatch) => {
   let waiting = 0;
   let peak = 0;
-  const executor = createRarezazOpExecutor({
-    startChildProcess(options) {
-      const child = shell.startChildProcess(options);
-      return {
-        ...child,
-        async postMessage(message: object) {
-          const size = JSON.stringify({ ...message, codeHash: '' }).length;
-          waiting += size;
-          peak = Math.max(peak, waiting);
-          await child.postMessage(message);
-          waiting -= size;
-        },
-      };
+  const executor = createRarezazOpExecutor(
+    {
+      startChildProcess(options) {
+        const child = shell.startChildProcess(options);
+        return {
+          ...child,
+          async postMessage(message: object) {
+            const size = JSON.stringify({ ...message, codeHash: '' }).length;
+            waiting += size;
+            peak = Math.max(peak, waiting);
+            await child.postMessage(message);
+            waiting -= size;
+          },
+        };
+      },
     },
-  });
+    { maxParsedBytes: 1e7 },
+  );
   let calls = 0;
   const facade: OpFacade = {
     async dispatch() {
@@ -231,21 +243,21 @@ test.each([
   const body = 'async (params, ctx) => { for (let i = 0; i < 50; i++) ctx.db.query(); await 0; for (;;); }';
   const looping = run(executor, body, { facade });
   await vi.waitFor(() => expect(calls).toBe(50));
-  expect(peak).toBeGreaterThan(1e8);
-  expect(peak).toBeLessThan(2.2e8);
+  expect(peak).toBeGreaterThan(5e6);
+  expect(peak).toBeLessThan(1.1e7);
   executor.close();
   await looping;
   // The budget is released when the process dies.
-  const params = 'x'.repeat(6e7);
-  expect(await run(executor, 'async text => text.length', { params })).toEqual({ ok: true, value: 6e7 });
+  const params = 'x'.repeat(3e6);
+  expect(await run(executor, 'async text => text.length', { params })).toEqual({ ok: true, value: 3e6 });
 });
 
 test("pending calls of an app's ended runs count against that app only", async () => {
-  const executor = createRarezazOpExecutor(shell);
+  const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
   const served = vi.fn(() => new Promise<never>(() => {}));
   const hoard = async (appId: string) => {
     served.mockClear();
-    const body = `async (params, ctx) => { ctx.db.query('x'.repeat(6e7)); await ctx.db.query('x'.repeat(6e7)); }`;
+    const body = `async (params, ctx) => { ctx.db.query('x'.repeat(6e5)); await ctx.db.query('x'.repeat(6e5)); }`;
     const ended = run(executor, body, { appId, facade: { dispatch: served } });
     const both = vi.waitFor(() => expect(served).toHaveBeenCalledTimes(2)).then(() => 'served');
     const outcome = await Promise.race([ended, both]);
@@ -283,7 +295,8 @@ test('queued calls are dropped when their run ends', async () => {
   });
   const body = 'async (params, ctx) => { for (let i = 0; i < 100; i++) ctx.db.insert({}); }';
   expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: false, error: 'executor closed' });
-  await sleep(50);
+  // The queue advances by one call per event-loop turn.
+  for (let call = 0; call <= 100; call++) await nextTurn();
   expect(dispatch).toHaveBeenCalledTimes(1);
 });
 
@@ -305,7 +318,7 @@ test.each([0, 700])('a loop left behind after %s ms blocks other apps only until
 });
 
 test("endless recursion fails before it exhausts the host's memory", async () => {
-  const executor = createRarezazOpExecutor(shell);
+  const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
   const body = 'async (params, ctx) => ctx.operations.op()';
   const facade: OpFacade = { dispatch: () => run(executor, body, { facade }) };
   expect(await run(executor, body, { facade })).toEqual({
@@ -374,7 +387,7 @@ test('the host survives malformed messages from the runner', async () => {
 test('a body that escapes its context finds a process without capabilities', async () => {
   writeFileSync(join(folder, 'secret'), 'secret');
   const program = join(import.meta.dirname, 'escaped.ts');
-  const runtimeFlags = [...RUNNER_FLAGS, `--allow-fs-read=${program}`];
+  const runtimeFlags = [...runnerFlags(), `--allow-fs-read=${program}`];
   const child = shell.startChildProcess({ program, serviceName: 'escaped', runtimeFlags });
   const { results, left } = await new Promise<{ results: Record<string, string>; left: string[] }>(done =>
     child.onMessage(message => done(message as never)),

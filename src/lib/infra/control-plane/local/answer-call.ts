@@ -1,21 +1,27 @@
 import { sanitizeError } from '#infra/errors.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
-import { isTooLong } from '../sandbox/text-limit.ts';
-import { readBounded } from './json-text.ts';
+import { readBounded, type SizeLimits } from './json-text.ts';
 import type { OpFacade } from './op-executor.ts';
 
 /** Handles one call from a body to the host, JSON in and JSON out. Never throws: errors become failure envelopes. */
-export async function answerCall(facade: OpFacade, method: string, params: Json | undefined): Promise<Json> {
+export async function answerCall(
+  facade: OpFacade,
+  method: string,
+  params: Json | undefined,
+  limits: SizeLimits,
+): Promise<Json> {
   let envelope: OpEnvelope;
   try {
-    envelope = await facade.dispatch(method, readBounded(params));
+    envelope = await facade.dispatch(method, readBounded(params, limits));
   } catch (error) {
     envelope = { ok: false, error: (error as Error).message };
   }
   try {
     const answer = JSON.stringify(envelope);
-    return isTooLong(answer) ? JSON.stringify({ ok: false, error: 'The answer is too large.' }) : answer;
+    return answer.length > limits.maxTextLength
+      ? JSON.stringify({ ok: false, error: 'The answer is too large.' })
+      : answer;
   } catch (error) {
     return JSON.stringify({ ok: false, error: sanitizeError('op-answer', error).message });
   }

@@ -1,11 +1,16 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
-import { isTooLong } from '../sandbox/text-limit.ts';
 
 const MAX_DEPTH = 1000;
 
-/** Memory budget in the host, in bytes, for values that come from bodies. */
-export const MAX_PARSED = 200_000_000;
+export interface SizeLimits {
+  /** Maximum length of one JSON string passed between a body and the host. */
+  readonly maxTextLength: number;
+  /** Memory budget in the host for one parsed value, and for all of an app's pending calls. */
+  readonly maxParsedBytes: number;
+}
+
+export const DEFAULT_SIZE_LIMITS: SizeLimits = { maxTextLength: 64 * 1024 * 1024, maxParsedBytes: 200_000_000 };
 
 /** Returns `undefined` for `undefined`. */
 export function writeJson(value: unknown): Json | undefined {
@@ -16,10 +21,10 @@ export function writeJson(value: unknown): Json | undefined {
  * Parses JSON from a body, within limits. The host walks values recursively, so very deep nesting would overflow its
  * stack, and millions of objects would exhaust its heap.
  */
-export function readBounded(text: Json | undefined): unknown {
+export function readBounded(text: Json | undefined, { maxTextLength, maxParsedBytes }: SizeLimits): unknown {
   if (text === undefined) return undefined;
   const { depth, growth } = measure(text);
-  if (isTooLong(text) || text.length + growth > MAX_PARSED) throw new Error('The value is too large.');
+  if (text.length > maxTextLength || text.length + growth > maxParsedBytes) throw new Error('The value is too large.');
   if (depth > MAX_DEPTH) throw new Error('The value is nested too deeply.');
   return JSON.parse(text);
 }
@@ -52,9 +57,9 @@ export function measure(text: Json): { depth: number; growth: number } {
 }
 
 /** Parses a run's result. Invalid input becomes a failure envelope. */
-export function readEnvelope(text: Json): OpEnvelope {
+export function readEnvelope(text: Json, limits: SizeLimits): OpEnvelope {
   try {
-    const envelope = readBounded(text) as OpEnvelope;
+    const envelope = readBounded(text, limits) as OpEnvelope;
     if (envelope.ok === true) return envelope;
     const { error, code, expected } = envelope;
     return {

@@ -3,9 +3,8 @@ import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promi
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
-import { isTooLong } from '../sandbox/text-limit.ts';
 import { answerCall } from './answer-call.ts';
-import { MAX_PARSED, measure, readEnvelope, writeJson } from './json-text.ts';
+import { DEFAULT_SIZE_LIMITS, measure, readEnvelope, type SizeLimits, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 
 /** The executor's handle to a runner process. */
@@ -20,7 +19,7 @@ export interface OpRunnerChildHandle {
   residentMemory?(): Promise<number | undefined>;
 }
 
-export interface ProcessOpExecutorOptions {
+export interface ProcessOpExecutorOptions extends Partial<SizeLimits> {
   readonly spawn: () => OpRunnerChildHandle;
   readonly bootTimeoutMs?: number;
   /** How long a run may wait to start, while no other run is active, before the runner is restarted. */
@@ -66,13 +65,15 @@ export class ProcessOpExecutor implements OpExecutor {
       startTimeoutMs: 5000,
       memoryLimit: 1024 ** 3,
       memoryCheckMs: 250,
+      ...DEFAULT_SIZE_LIMITS,
       ...options,
     };
   }
 
   async run({ signal, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
-    const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope) };
-    if (isTooLong(message.params)) return failure('The parameters are too large.');
+    const { maxTextLength } = this.#options;
+    const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope), maxTextLength };
+    if ((message.params?.length ?? 0) > maxTextLength) return failure('The parameters are too large.');
     for (;;) {
       if (signal?.aborted) return failure(abortText(signal));
       const child = await this.#readyChild();
@@ -173,7 +174,7 @@ export class ProcessOpExecutor implements OpExecutor {
   async #finish({ id, envelope }: Message<'done'>): Promise<void> {
     const run = this.#runs.get(id);
     await run?.callsBegun;
-    run?.finish(readEnvelope(envelope));
+    run?.finish(readEnvelope(envelope, this.#options));
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
@@ -190,7 +191,7 @@ export class ProcessOpExecutor implements OpExecutor {
       run.callsBegun = child.turn = nextTurnAfter(child.turn);
       await run.callsBegun;
       if (this.#runs.get(id) !== run) return;
-      const envelope = await answerCall(run.facade, method, params);
+      const envelope = await answerCall(run.facade, method, params, this.#options);
       if (child !== this.#child) return;
       this.#release(appId, growth);
       held -= growth;
@@ -207,7 +208,7 @@ export class ProcessOpExecutor implements OpExecutor {
   /** Reserves bytes from the app's budget. Returns false if they don't fit. */
   #hold(appId: string, size: number): boolean {
     const held = (this.#held.get(appId) ?? 0) + size;
-    if (held > MAX_PARSED) return false;
+    if (held > this.#options.maxParsedBytes) return false;
     this.#held.set(appId, held);
     return true;
   }

@@ -1,7 +1,7 @@
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import { OpSandbox } from '../sandbox/op-sandbox.ts';
 import { answerCall } from './answer-call.ts';
-import { readEnvelope, writeJson } from './json-text.ts';
+import { DEFAULT_SIZE_LIMITS, readEnvelope, writeJson } from './json-text.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from './op-executor.ts';
 import { ignoreRejectionsOfContexts } from './stray-rejections.ts';
 
@@ -14,9 +14,12 @@ export class VmOpExecutor implements OpExecutor {
     ignoreRejectionsOfContexts();
   }
 
-  async run(request: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
-    const { opName, appId, body, codeHash, params, scope } = request;
-    const run = { opName, appId, body, codeHash, params: writeJson(params), scope: JSON.stringify(scope) };
-    return readEnvelope(await this.#sandbox.run(run, (method, text) => answerCall(facade, method, text)));
+  async run({ opName, appId, body, codeHash, params, scope }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
+    const limits = DEFAULT_SIZE_LIMITS;
+    const texts = { params: writeJson(params), scope: JSON.stringify(scope), maxTextLength: limits.maxTextLength };
+    const envelope = await this.#sandbox.run({ opName, appId, body, codeHash, ...texts }, (method, text) =>
+      answerCall(facade, method, text, limits),
+    );
+    return readEnvelope(envelope, limits);
   }
 }

@@ -1,7 +1,6 @@
 import { OP_MODULE_WRAPPER_VERSION } from '#platform/operations/op-module/runtime.ts';
 import { type BodyContext, createBodyContext } from './body-context.ts';
 import type { HostMessage, Json } from './runner-messages.ts';
-import { isTooLong } from './text-limit.ts';
 
 /** A run request. Its inputs stay JSON strings until they are parsed inside the body's context. */
 export type SandboxRun = Omit<Extract<HostMessage, { t: 'run' }>, 't' | 'id'>;
@@ -9,6 +8,7 @@ export type SandboxDispatch = (method: string, params: Json | undefined) => Prom
 
 interface Run {
   readonly context: BodyContext;
+  readonly maxTextLength: number;
   readonly dispatch: SandboxDispatch;
   readonly finish: (envelope: Json) => void;
 }
@@ -34,7 +34,7 @@ export class OpSandbox {
         return finish(failure(messageOf(error)));
       }
       const run = ++this.#runCount;
-      this.#runs.set(run, { context, dispatch, finish });
+      this.#runs.set(run, { context, maxTextLength: request.maxTextLength, dispatch, finish });
       context.startRun(run, request.params, request.scope);
     });
   }
@@ -45,9 +45,10 @@ export class OpSandbox {
     if (known) return known;
     const made = createBodyContext(body, `${appId}/${opName}`, {
       onCall: (run, call, method, params) => void this.#call(run, call, method, params),
-      onDone: (run, envelope) => {
-        this.#runs.get(run)?.finish(isTooLong(envelope) ? failure('The result is too large.') : envelope);
-        this.#runs.delete(run);
+      onDone: (id, envelope) => {
+        const run = this.#runs.get(id);
+        run?.finish(envelope.length > run.maxTextLength ? failure('The result is too large.') : envelope);
+        this.#runs.delete(id);
       },
     });
     const [oldest] = this.#contexts.keys();
@@ -60,7 +61,8 @@ export class OpSandbox {
   async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
-    const tooLong = (isTooLong(method) || isTooLong(params)) && failure('The parameters are too large.');
+    const tooLong =
+      Math.max(method.length, params?.length ?? 0) > run.maxTextLength && failure('The parameters are too large.');
     run.context.answerCall(id, call, tooLong || (await run.dispatch(method, params)));
   }
 }

@@ -15,6 +15,8 @@ export type HostMessage =
       /** Absent when the operation is called without parameters. */
       readonly params?: Json | undefined;
       readonly scope: Json;
+      /** The longest JSON string that the run may send to the host. */
+      readonly maxTextLength: number;
     }
   | { readonly t: 'dispatch-result'; readonly callId: string; readonly envelope: Json };
 
