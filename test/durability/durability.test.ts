@@ -5,14 +5,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 
 const writer = join(import.meta.dirname, 'writer.ts');
 
+// Loading its modules would take most of each writer's short life.
+const compileCache = mkdtempSync(join(tmpdir(), 'kivo-kill-cache-'));
+const env = { ...process.env, NODE_COMPILE_CACHE: compileCache };
+afterAll(() => rmSync(compileCache, { recursive: true }));
+
 /** Runs a writer in the folder and kills it at a random moment. Returns the writes it acknowledged. */
 async function writeAndKill(folder: string): Promise<string[]> {
-  const child = spawn(process.execPath, [writer, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, [writer, folder], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   child.stdout.on('data', text => (output += text));
   const closed = once(child, 'close');
