@@ -11,6 +11,8 @@ export class RequestRefused extends Error {}
 const blocked = new BlockList();
 blocked.addSubnet('0.0.0.0', 8);
 blocked.addSubnet('10.0.0.0', 8);
+// Carrier-grade NAT, where one cloud has its metadata service.
+blocked.addSubnet('100.64.0.0', 10);
 blocked.addSubnet('127.0.0.0', 8);
 blocked.addSubnet('169.254.0.0', 16);
 blocked.addSubnet('172.16.0.0', 12);
@@ -19,6 +21,7 @@ blocked.addSubnet('192.168.0.0', 16);
 blocked.addSubnet('::', 96, 'ipv6');
 blocked.addSubnet('fc00::', 7, 'ipv6');
 blocked.addSubnet('fe80::', 10, 'ipv6');
+blocked.addSubnet('fec0::', 10, 'ipv6');
 
 const BLOCKED_NAME = /(^|\.)localhost$|^metadata\.google\.internal$/;
 

@@ -83,12 +83,12 @@ test('concurrent requests of one app are limited', async () => {
 test.each([
   ...['localhost', 'LOCALHOST.', 'a.localhost', '127.1', '0x7f000001', '2130706433', '0.0.0.0', '10.1.2.3'],
   ...['169.254.169.254', '172.31.0.1', '192.168.1.1', '[::]', '[::1]', '[fd00::5]', '[fe80::1]', '[::ffff:10.0.0.1]'],
-  ...['[::127.0.0.1]', 'metadata.google.internal'],
+  ...['[::127.0.0.1]', 'metadata.google.internal', '100.64.0.0', '100.127.255.255', '[feff::1]'],
 ])('the host %s is blocked', host => {
   expect(isBlockedHost(new URL(`https://${host}/`).hostname)).toBe(true);
 });
 
-test.each(['172.32.0.1', '8.8.8.8', '[2001:db8::1]', 'localhost.example.org', 'fd.example.org'])(
+test.each(['172.32.0.1', '100.128.0.0', '8.8.8.8', '[2001:db8::1]', 'localhost.example.org', 'fd.example.org'])(
   'the host %s is not',
   host => expect(isBlockedHost(new URL(`https://${host}/`).hostname)).toBe(false),
 );
