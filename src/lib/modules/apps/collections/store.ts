@@ -2,11 +2,14 @@
 // query could use them.
 import { type SQL, sql } from 'drizzle-orm';
 import { fnv1a32 } from '#base/fnv1a32.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { collectMessage } from '#infra/errors.ts';
 
 const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
-const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
+const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
+/** Per collection. Queries choose their fields freely, and every index grows the file and slows writes. */
+const MAX_QUERY_INDEXES = 32;
 
 /** The 32 hex digits used in a collection's table and index names. Only UUIDs pass, since they go into raw SQL. */
 function digitsOf(collectionId: string): string {
@@ -57,15 +60,21 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
   known.add(collectionId);
 }
 
-/** Creates the index for filtering or sorting by these fields in this order, if all of them are indexable. */
+/** Concurrent queries would all count the indexes before any of them adds one. */
+const indexCreations = new KeyedQueue();
+
+/**
+ * Creates the index for filtering or sorting by these fields in this order, if all of them are indexable and the
+ * collection has room for it. Returns whether the index exists.
+ */
 export async function ensureCompositeIndex(
   collections: Db,
   collectionId: string,
   fields: readonly string[],
   ownerKeyLead: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const [first] = fields;
-  if (first === undefined || !fields.every(isIndexableField)) return;
+  if (first === undefined || !fields.every(isIndexableField)) return false;
   const digits = digitsOf(collectionId);
   const single = fields.length === 1 && !ownerKeyLead;
   const name = single
@@ -73,8 +82,15 @@ export async function ensureCompositeIndex(
     : `ixq_${digits}_${ownerKeyLead ? 'o' : ''}${fieldsToken(fields)}`;
   const expressions = fields.map(field => `json_extract(data, ${literalPath(field)})`);
   if (ownerKeyLead) expressions.unshift('owner_key');
-  const on = `${collectionTable(collectionId)} (${expressions.join(', ')})`;
-  await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ${name} ON ${on}`));
+  const table = collectionTable(collectionId);
+  return indexCreations.run(collectionId, async () => {
+    const existing = await collections.all<{ name: string }>(
+      sql.raw(`SELECT name FROM pragma_index_list('${table}') WHERE name GLOB 'ix_*' OR name GLOB 'ixq_*'`),
+    );
+    if (existing.length >= MAX_QUERY_INDEXES) return existing.some(index => index.name === name);
+    await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`));
+    return true;
+  });
 }
 
 export const isIndexableField = (name: string): boolean => INDEXABLE_FIELD_RE.test(name);

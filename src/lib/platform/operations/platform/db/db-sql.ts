@@ -97,8 +97,8 @@ export async function ensureQueryIndex(
   const key = `${rowAccess.collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
   if (ensuredQueryIndexes.has(key)) return;
   try {
-    await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads);
-    ensuredQueryIndexes.add(key);
+    if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
+      ensuredQueryIndexes.add(key);
   } catch (error) {
     console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, (error as Error).message);
   }

@@ -298,3 +298,12 @@ test('queries create their index once', async () => {
     "json_extract(data, '$.a')",
   ]);
 });
+
+test('long field names get no index, a collection at most 32, and the queries run either way', async () => {
+  const fields = ['x'.repeat(65), 'x'.repeat(64), ...Array.from({ length: 40 }, (_, n) => `f${n}`)];
+  await insert([Object.fromEntries(fields.map(field => [field, 1])), {}]);
+  const found = await Promise.all(fields.map(field => query({ where: { [field]: 1 } })));
+  expect(found.map(rows => rows.length)).toEqual(fields.map(() => 1));
+  const indexes = data.sqlite.prepare("SELECT sql FROM sqlite_master WHERE name LIKE 'ix%'").all();
+  expect(indexes.map(({ sql }) => /'\$\.(\w+)'/.exec(String(sql))?.[1])).toEqual(fields.slice(1, 33));
+});
