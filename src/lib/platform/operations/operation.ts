@@ -1,6 +1,7 @@
 // The common shape of built-in and app-defined operations, and the function that runs them.
 import type { z } from 'zod';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
+import { asDiskFullError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
@@ -80,7 +81,7 @@ export async function runOperation(
   try {
     result = await operation.handler(params.data, context);
   } catch (failure) {
-    throw asExpectedAppDataError(failure) ?? failure;
+    throw asDiskFullError(failure) ?? asExpectedAppDataError(failure) ?? failure;
   }
 
   if (!operation.outputSchema) return result;

@@ -29,6 +29,7 @@ const operations = {
   counts: op(call('platform.db.query', '{ collection: "a" }'), { effect: 'read' }),
   generates: op(call('platform.ai.generate'), { effect: 'read' }),
   locates: op(call('platform.geo.geocode', '{ query: "x" }'), { effect: 'read' }),
+  stores: op(call('platform.db.insert', 'params')),
   unknown: op(call('platform.none')),
   throws: op('async () => { throw Object.assign(new Error("own"), { code: "mine" }); }'),
   refuses: op('async () => { throw Object.assign(new Error("yours"), { [Symbol.for("kivo.expectedError")]: true }); }'),
@@ -170,6 +171,17 @@ test('errors keep their class through a body, and internal errors are sanitized'
     expect.stringMatching(/^\[local-op-facade\] error [0-9a-f]{8}:$/),
     expect.any(Error),
   ]);
+});
+
+test('an insert on a full disk says so, in a direct call and through a body', async () => {
+  const params = { collection: 'notes', rows: [{ text: 'x'.repeat(1e5) }] };
+  const insert = () => invokeOperation('platform.db.insert', params, { tenantId: 'ada', appId: 'app' });
+  await insert();
+  // Can't go below the current size, so this leaves no room to grow.
+  data.sqlite.exec('PRAGMA max_page_count = 1');
+  const full = ['expected', expect.stringMatching(/^The disk is full/), 'disk_full'];
+  expect(await failure(insert())).toEqual(full);
+  expect(await failure(exec('stores', { params }))).toEqual(full);
 });
 
 test('a result is validated against the output schema', async () => {
