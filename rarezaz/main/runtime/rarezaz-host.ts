@@ -18,6 +18,10 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
     this.#shell = shell;
   }
 
+  systemLanguage(): string {
+    return this.#shell.preferredSystemLanguages[0] ?? this.#shell.locale;
+  }
+
   roots(): FsRoots {
     return {
       home: this.#shell.getPath('home'),

@@ -6,6 +6,7 @@ import { saveFile } from '#modules/apps/files/store.ts';
 import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import { installRarezazHost, type RarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { wordXmlToText } from './document-text.ts';
 
 let data: ReturnType<typeof openPlatformData>;
@@ -17,6 +18,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
+  installRarezazHost(null);
   data.close();
 });
 
@@ -145,6 +147,18 @@ test('CSV cells are typed only if the conversion round-trips', async () => {
     totalRows: 2,
     warnings: ["'sheet' parameter ignored for CSV input (file is single-sheet)"],
   });
+});
+
+test.each([
+  ['ja-JP', 'e697a5e69cac', '日本'],
+  ['ja-JP', '93fa967b8740', '日本①'],
+  ['zh-CN', 'd6d0cec4', '中文'],
+  ['de-DE', '4772f6df652080', 'Größe €'],
+  ['ja-JP', 'fffee5652c67', '日本'],
+  ['en-US', 'feff65e5672c', '日本'],
+])('on a %s system, the CSV bytes %s read as %s', async (language, hex, header) => {
+  installRarezazHost({ systemLanguage: () => language } as RarezazHost);
+  expect(await call('parseExcel', ['x.csv', null, Buffer.from(hex, 'hex')])).toMatchObject({ headers: [header] });
 });
 
 /** One page with this content stream. */

@@ -4,6 +4,7 @@ import { ExpectedError } from '#infra/errors.ts';
 import { loadFileBytes } from '#modules/apps/files/store.ts';
 import { defineOperation } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
+import { getRarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { withWholeFile } from '../whole-file.ts';
 import { readDocumentText } from './document-text.ts';
 import { readSpreadsheet } from './spreadsheet.ts';
@@ -35,7 +36,10 @@ export const fileParseExcel = defineOperation({
     warnings: z.array(z.string()),
   }),
   handler: ({ fileId, ...options }, { tenantId, appId }) =>
-    withWholeFile(appId, async () => readSpreadsheet(await loadFileBytes({ tenantId, appId, fileId }), options)),
+    withWholeFile(appId, async () => {
+      const language = getRarezazHost()?.systemLanguage() ?? 'en';
+      return readSpreadsheet(await loadFileBytes({ tenantId, appId, fileId }), { ...options, language });
+    }),
 });
 
 export const fileExtractText = defineOperation({

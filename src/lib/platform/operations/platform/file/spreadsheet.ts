@@ -2,6 +2,7 @@
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
 import csv from 'papaparse';
 import { assertUnpackable } from './archive.ts';
+import { decodeText } from './decode-text.ts';
 
 export interface SpreadsheetOptions {
   /** Name or index. */
@@ -9,6 +10,8 @@ export interface SpreadsheetOptions {
   readonly headerRow: number;
   readonly trimHeaders: boolean;
   readonly coerceDates: boolean;
+  /** The system's language, which decides the encoding of a CSV file that isn't Unicode. */
+  readonly language: string;
 }
 
 export interface Spreadsheet {
@@ -52,9 +55,9 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
 const isCsv = ({ name, mimeType }: SpreadsheetFile) =>
   mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
 
-function readCsv({ bytes, name }: SpreadsheetFile, { sheet }: SpreadsheetOptions, warnings: string[]): Sheet {
+function readCsv({ bytes, name }: SpreadsheetFile, { sheet, language }: SpreadsheetOptions, warnings: string[]): Sheet {
   if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
-  const { data } = csv.parse<string[]>(new TextDecoder().decode(bytes), { skipEmptyLines: true });
+  const { data } = csv.parse<string[]>(decodeText(bytes, language), { skipEmptyLines: true });
   return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
 }
 

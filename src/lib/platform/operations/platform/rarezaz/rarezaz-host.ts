@@ -2,6 +2,8 @@
 import type { FsRoots } from './rarezaz-fs-scope.ts';
 
 export interface RarezazHost {
+  /** A BCP 47 tag. */
+  systemLanguage(): string;
   roots(): FsRoots;
   /** The host's own folders, which hold every app's data. No scope or grant covers them. */
   privateFolders(): readonly string[];

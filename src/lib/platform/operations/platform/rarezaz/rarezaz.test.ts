@@ -33,6 +33,7 @@ class TestMachine extends DeviceFiles implements RarezazHost {
   roots() {
     return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
   }
+  systemLanguage = () => 'en';
   privateFolders = () => [join(this.#home, '.kivo')];
   pick = async (_: string, { defaultName }: PickRequest) => {
     if (defaultName) this.shellCalls.push(`propose ${defaultName}`);
