@@ -91,12 +91,12 @@ test('each failure is reported with its phase, and the run continues where it ca
 
 test('a delete rejected for an undefined filter value is a failure', async () => {
   const { invokeOperation, seen } = operations();
-  const params = { collection: 'todos', where: { _id: '{{ state.done }}' } };
+  const params = { collection: 'todos', where: { list: 'home', done: '{{ state.done }}' } };
   const actions = [call('platform.db.delete', { params, onError: 'silent' })];
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { errors, opTrace } = await executeAppBehavior({ spec: spec(), ctx, invokeOperation, actions });
   warn.mockRestore();
-  const message = expect.stringContaining('no value for _id');
+  const message = expect.stringContaining('no value for done');
   expect(errors).toEqual([{ phase: 'operation', opName: 'platform.db.delete', message }]);
   expect([opTrace, seen]).toMatchObject([[{ operation: 'platform.db.delete', ok: false }], []]);
 });

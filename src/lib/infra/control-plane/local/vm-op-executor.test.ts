@@ -3,6 +3,13 @@ import { VmOpExecutor } from './vm-op-executor.ts';
 
 const refused = { ok: false, error: 'refused', code: 'no_luck', expected: true } as const;
 
+const lost = (operation: string, field: string) => ({
+  ok: false,
+  error: `platform.db.${operation} would reach rows it was not meant for: its filter has no value for ${field}`,
+  code: 'invalid_params',
+  expected: true,
+});
+
 function run(executor: VmOpExecutor, body: string) {
   const scope = { tenantId: 'owner', appId: 'app', viewer: null };
   const request = { opName: 'op', appId: 'app', body, codeHash: body, params: undefined, scope };
@@ -28,17 +35,14 @@ test.for([
     { ok: true, value: { method: 'platform.db.aggregate' } },
   ],
   [
-    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _version: undefined, n: 1 } })',
-    { ok: true, value: { method: 'platform.db.delete', params: { collection: 'notes', where: { n: 1 } } } },
+    'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _version: undefined, _id: "a" } })',
+    { ok: true, value: { method: 'platform.db.delete', params: { collection: 'notes', where: { _id: 'a' } } } },
   ],
+  ['async (params, ctx) => ctx.db.update({ where: { project: "p", tag: undefined } })', lost('update', 'tag')],
+  ['async (params, ctx) => ctx.db.increment({ where: { project: "p", tag: "".trim } })', lost('increment', 'tag')],
   [
     'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined, n: 1 } })',
-    {
-      ok: false,
-      error: 'platform.db.delete would reach rows it was not meant for: its filter has no value for _id',
-      code: 'invalid_params',
-      expected: true,
-    },
+    lost('delete', '_id'),
   ],
   // Errors from host calls can be caught or rethrown.
   ['async (params, ctx) => ctx.operations["platform.fail"]()', refused],

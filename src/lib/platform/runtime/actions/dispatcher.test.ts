@@ -78,14 +78,14 @@ test('an operation call is an activity while it runs, and refetches data afterwa
   expect(store.getState().sandboxWarmedAt).toBeTypeOf('number');
 });
 
-test('a deletion whose filter has no value deletes nothing', async () => {
+test('a deletion whose filter lost a member deletes nothing', async () => {
   const runOperation = vi.fn(async () => ({ result: {} }));
   const { run, toasts } = session(runOperation);
-  const where = { _id: '{{ state.selected.id }}' };
+  const where = { project: 'p', tag: '{{ state.selectedTag }}' };
   await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where } });
   expect(runOperation).not.toHaveBeenCalled();
   expect(toasts()).toEqual([
-    'error: Operation error (400): platform.db.delete would reach rows it was not meant for: its filter has no value for _id',
+    'error: Operation error (400): platform.db.delete would reach rows it was not meant for: its filter has no value for tag',
   ]);
   await run({ type: 'operation.call', operation: 'platform.db.delete', params: { collection: 'notes', where: {} } });
   expect(runOperation).toHaveBeenCalledOnce();
