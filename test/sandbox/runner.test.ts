@@ -134,7 +134,7 @@ test('a failed start rejects every run that waits for it', async () => {
     'op runner child exited (code=3, signal=null)',
     'op runner child did not become ready',
   ]);
-  expect(children.map(child => child.wasKilled)).toEqual([true, true]);
+  expect(children.map(child => child.wasKilled)).toEqual([false, true]);
 });
 
 test('closing ends the runs in flight and ignores late responses', async () => {
@@ -315,6 +315,30 @@ test.each([0, 700])('a loop left behind after %s ms blocks other apps only until
   expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));
   expect(await first).toEqual({ ok: true });
   expect(children[0]?.wasKilled).toBe(true);
+});
+
+test('removing an app ends its runs and timers, and lets other apps’ runs finish', async () => {
+  const executor = createRarezazOpExecutor(shell);
+  const { promise, resolve } = Promise.withResolvers<{ ok: true; value: string }>();
+  const facade = { dispatch: vi.fn(() => promise) };
+  const body = 'async (params, ctx) => { setInterval(() => {}, 1); return ctx.db.query(); }';
+  const [removed, other] = ['removed', 'other'].map(appId => run(executor, body, { appId, facade }));
+  const early = run(executor, body, { appId: 'removed during start-up', facade });
+  executor.removeApp('removed during start-up');
+  expect(await early).toEqual({ ok: false, error: 'the app was removed' });
+  await vi.waitFor(() => expect(facade.dispatch).toHaveBeenCalledTimes(2));
+  const exited = new Promise(done => children[0]?.onExit(done));
+
+  executor.removeApp('never ran');
+  await run(executor, 'async () => 1');
+  expect(children).toHaveLength(1);
+  executor.removeApp('removed');
+  expect(await removed).toEqual({ ok: false, error: 'the app was removed' });
+  expect(await run(executor, 'async () => 2')).toEqual({ ok: true, value: 2 });
+  resolve({ ok: true, value: 'finished' });
+  expect(await other).toEqual({ ok: true, value: 'finished' });
+  await exited;
+  expect(children.map(child => child.wasKilled)).toEqual([true, false]);
 });
 
 test("endless recursion fails before it exhausts the host's memory", async () => {

@@ -13,6 +13,8 @@ export interface RarezazRuntime {
   /** The device user, who owns all local apps. */
   readonly viewer: UserViewer;
   readonly firstRun: boolean;
+  /** Ends an app's running operations and the timers they left behind. */
+  stopApp(appId: string): void;
   /** Aborts running operations and closes the database. */
   close(): void;
 }
@@ -43,7 +45,7 @@ export async function bootRarezazRuntime(
   };
   try {
     const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));
-    return { dataDir, local, ...device, close };
+    return { dataDir, local, ...device, stopApp: appId => executor.removeApp(appId), close };
   } catch (error) {
     close();
     throw error;

@@ -61,6 +61,7 @@ export function createContext(
     integration.forget(appId);
     windows.closeAll(appId);
     rarezazHost.revokeAll(appId);
+    runtime.stopApp(appId);
     inBackground('launcher', launchers.remove(appId, launcher));
   });
   apps.on('installed', appId => inBackground('launcher', launchers.refresh(appId)));

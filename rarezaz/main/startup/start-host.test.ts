@@ -235,6 +235,16 @@ test('windows hear of a session’s automatic name', async () => {
   await vi.waitFor(() => expect(shell.opened[0]?.page.received).toContainEqual({ event: 'session:named', payload }));
 });
 
+test('removing an app kills the process in which it left a timer', async () => {
+  const shell = await start();
+  const spawn = vi.spyOn(shell, 'startChildProcess');
+  const operations = { linger: { description: 'Lingers', body: 'async () => { setInterval(() => {}, 1); }' } };
+  await call(shell, 'apps.installSpec', { spec: { ...notes(), operations } });
+  await call(shell, 'runtime.runOperation', { appId: 'notes/1', operation: 'linger' });
+  await call(shell, 'apps.remove', { appId: 'notes/1' });
+  await vi.waitFor(() => expect(() => process.kill(spawn.mock.results[0]?.value.pid, 0)).toThrow('ESRCH'));
+});
+
 test('installed apps are reconciled with the service at startup', async () => {
   const first = await start();
   await call(first, 'apps.installSpec', { spec: notes() });

@@ -14,6 +14,7 @@ export interface OpRunnerChildHandle {
   /** Messages are untrusted: a body may have compromised the runner. */
   onMessage(listener: (message: unknown) => void): void;
   onExit(listener: (code: number | null, signal: string | null) => void): void;
+  /** Does nothing if the process has already exited. */
   kill(): void;
   /** The process's resident set size in bytes, or undefined if it can't be read. */
   residentMemory?(): Promise<number | undefined>;
@@ -34,6 +35,9 @@ const CALL_SIZE = 20_000;
 interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
+  readonly runs: Map<string, Run>;
+  /** The apps whose code it has run, and which may have left timers behind. */
+  readonly appIds: Set<string>;
   /** Resolves when the most recently queued call may start. */
   turn: Promise<void> | undefined;
 }
@@ -51,13 +55,17 @@ interface Run {
 /** Runs all apps' bodies in one child process, spawned on first use. Killing it is the only way to abort a run. */
 export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
-  readonly #runs = new Map<string, Run>();
   /**
    * Bytes buffered in the host per app: pending calls, and messages the runner hasn't read yet. Without a cap, a
    * recursive operation or one that never reads its responses would exhaust the host's memory long before its timeout.
    */
   readonly #held = new Map<string, number>();
+  /** The process that takes new runs. */
   #child: Child | undefined;
+  /** That process, and retired ones that are finishing their runs. */
+  readonly #live = new Set<Child>();
+  /** How often each app was removed, so that a run that is waiting for a process can tell. */
+  readonly #removals = new Map<string, number>();
 
   constructor(options: ProcessOpExecutorOptions) {
     this.#options = {
@@ -74,11 +82,13 @@ export class ProcessOpExecutor implements OpExecutor {
     const { maxTextLength } = this.#options;
     const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope), maxTextLength };
     if ((message.params?.length ?? 0) > maxTextLength) return failure('The parameters are too large.');
+    const removals = this.#removals.get(request.appId);
     for (;;) {
       if (signal?.aborted) return failure(abortText(signal));
       const child = await this.#readyChild();
       // The signal may have fired while the runner started.
       if (signal?.aborted) return failure(abortText(signal));
+      if (this.#removals.get(request.appId) !== removals) return APP_REMOVED;
       const envelope = await this.#runIn(child, message, facade, signal);
       if (envelope) return envelope;
     }
@@ -90,46 +100,65 @@ export class ProcessOpExecutor implements OpExecutor {
     facade: OpFacade,
     signal: AbortSignal | undefined,
   ): Promise<OpEnvelope | undefined> {
+    // It may have been killed or retired since it was ready.
+    if (child !== this.#child) return undefined;
     const { appId, body, params } = message;
     const size = body.length + (params?.length ?? 0);
     if (!this.#hold(appId, size)) return TOO_MUCH_HELD;
     const id = randomUUID();
     return new Promise(resolve => {
-      const abort = () => this.#tearDown(failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
+      const abort = () => this.#tearDown(child, failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
       signal?.addEventListener('abort', abort, { once: true });
-      const startTimer = setInterval(() => this.#restartIfBlocked(), this.#options.startTimeoutMs);
+      const startTimer = setInterval(() => this.#restartIfBlocked(child), this.#options.startTimeoutMs);
       const finish = (envelope: OpEnvelope | undefined) => {
-        this.#runs.delete(id);
+        child.runs.delete(id);
         clearInterval(startTimer);
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
+        this.#killIfDrained(child);
       };
-      this.#runs.set(id, { appId, facade, started: false, callsBegun: undefined, finish });
+      child.appIds.add(appId);
+      child.runs.set(id, { appId, facade, started: false, callsBegun: undefined, finish });
       void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(appId, size));
     });
   }
 
   /** A finished run's leftover timer may block the runner forever. Restarting is safe while no run has started. */
-  #restartIfBlocked(): void {
-    if (this.#runs.values().every(run => !run.started)) this.#tearDown(undefined);
+  #restartIfBlocked(child: Child): void {
+    if (child.runs.values().every(run => !run.started)) this.#tearDown(child, undefined);
+  }
+
+  /**
+   * Ends an app's runs and whatever they left behind. Only killing the process does that reliably, so it is retired: new
+   * runs go to a new process, and other apps' runs may finish first.
+   */
+  removeApp(appId: string): void {
+    this.#removals.set(appId, (this.#removals.get(appId) ?? 0) + 1);
+    for (const child of this.#live) {
+      if (!child.appIds.has(appId)) continue;
+      if (child === this.#child) this.#child = undefined;
+      for (const run of child.runs.values()) if (run.appId === appId) run.finish(APP_REMOVED);
+      this.#killIfDrained(child);
+    }
+  }
+
+  #killIfDrained(child: Child): void {
+    if (child !== this.#child && child.runs.size === 0) this.#tearDown(child, undefined);
   }
 
   close(): void {
-    this.#tearDown(failure('executor closed'));
+    for (const child of this.#live) this.#tearDown(child, failure('executor closed'));
   }
 
   async #readyChild(): Promise<Child> {
-    for (;;) {
-      this.#child ??= this.#start();
-      const child = this.#child;
-      try {
-        await child.ready;
-      } catch (error) {
-        this.#discard(child);
-        throw error;
-      }
-      // Another run's abort may have killed it in the meantime.
-      if (child === this.#child) return child;
+    this.#child ??= this.#start();
+    const child = this.#child;
+    try {
+      await child.ready;
+      return child;
+    } catch (error) {
+      this.#tearDown(child, undefined);
+      throw error;
     }
   }
 
@@ -138,7 +167,8 @@ export class ProcessOpExecutor implements OpExecutor {
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const tooLate = () => reject(new Error('op runner child did not become ready'));
     const bootTimer = setTimeout(tooLate, this.#options.bootTimeoutMs);
-    const child: Child = { handle, ready, turn: undefined };
+    const child: Child = { handle, ready, runs: new Map(), appIds: new Set(), turn: undefined };
+    this.#live.add(child);
     handle.onMessage(message => {
       if (isMessage(message, 'ready')) {
         clearTimeout(bootTimer);
@@ -149,9 +179,7 @@ export class ProcessOpExecutor implements OpExecutor {
       clearTimeout(bootTimer);
       const how = `(code=${code}, signal=${signal})`;
       reject(new Error(`op runner child exited ${how}`));
-      if (child !== this.#child) return;
-      this.#child = undefined;
-      this.#endRuns(failure(`op runner process exited unexpectedly ${how}`));
+      this.#forget(child, failure(`op runner process exited unexpectedly ${how}`));
     });
     ready.then(
       () => this.#watchMemory(child),
@@ -163,22 +191,22 @@ export class ProcessOpExecutor implements OpExecutor {
 
   #receive(child: Child, message: unknown): void {
     if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
-    else if (isMessage(message, 'done')) void this.#finish(message);
+    else if (isMessage(message, 'done')) void this.#finish(child, message);
     else if (isMessage(message, 'started')) {
-      const run = this.#runs.get(message.id);
+      const run = child.runs.get(message.id);
       if (run) run.started = true;
     }
   }
 
   /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
-  async #finish({ id, envelope }: Message<'done'>): Promise<void> {
-    const run = this.#runs.get(id);
+  async #finish(child: Child, { id, envelope }: Message<'done'>): Promise<void> {
+    const run = child.runs.get(id);
     await run?.callsBegun;
     run?.finish(readEnvelope(envelope, this.#options));
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
-    const run = this.#runs.get(id);
+    const run = child.runs.get(id);
     if (!run) return;
     const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
     const { appId } = run;
@@ -190,9 +218,9 @@ export class ProcessOpExecutor implements OpExecutor {
       // windows and the run's own timeout.
       run.callsBegun = child.turn = nextTurnAfter(child.turn);
       await run.callsBegun;
-      if (this.#runs.get(id) !== run) return;
+      if (child.runs.get(id) !== run) return;
       const envelope = await answerCall(run.facade, method, params, this.#options);
-      if (child !== this.#child) return;
+      if (!this.#live.has(child)) return;
       this.#release(appId, growth);
       held -= growth;
       // `CALL_SIZE` already covers a normal response: a call that took effect must not be reported as failed.
@@ -220,33 +248,25 @@ export class ProcessOpExecutor implements OpExecutor {
   /** V8's heap limit doesn't count ArrayBuffers, so poll the resident size as well. */
   async #watchMemory(child: Child): Promise<void> {
     const { memoryLimit, memoryCheckMs } = this.#options;
-    while (child === this.#child) {
+    while (this.#live.has(child)) {
       const used = await child.handle.residentMemory?.();
       if (used === undefined) return;
-      if (used > memoryLimit && child === this.#child)
-        this.#tearDown(failure('op runner process used too much memory'));
+      if (used > memoryLimit) this.#tearDown(child, failure('op runner process used too much memory'));
       await sleep(memoryCheckMs, undefined, { ref: false });
     }
   }
 
-  #tearDown(outcome: OpEnvelope | undefined): void {
-    const child = this.#child;
-    this.#child = undefined;
-    this.#endRuns(outcome);
-    if (child) this.#discard(child);
+  #tearDown(child: Child, outcome: OpEnvelope | undefined): void {
+    if (!this.#live.has(child)) return;
+    this.#forget(child, outcome);
+    child.handle.kill();
   }
 
-  #discard(child: Child): void {
+  /** Stops using the process and ends its runs with `outcome`. */
+  #forget(child: Child, outcome: OpEnvelope | undefined): void {
+    this.#live.delete(child);
     if (child === this.#child) this.#child = undefined;
-    try {
-      child.handle.kill();
-    } catch {
-      // The process has already exited.
-    }
-  }
-
-  #endRuns(outcome: OpEnvelope | undefined): void {
-    for (const run of [...this.#runs.values()]) run.finish(outcome);
+    for (const run of child.runs.values()) run.finish(outcome);
   }
 }
 
@@ -256,6 +276,7 @@ async function nextTurnAfter(turn: Promise<void> | undefined): Promise<void> {
 }
 
 const failure = (error: string): OpEnvelope => ({ ok: false, error });
+const APP_REMOVED = failure('the app was removed');
 const TOO_MUCH_HELD = failure('Too many or too large calls are waiting for an answer.');
 
 function abortText(signal: AbortSignal | undefined): string {
