@@ -21,15 +21,17 @@ import type { AssetUrlRequest, RuntimeTransport, SessionState } from '#platform/
 import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import { ToastStack } from '#platform/ui-kit/controls/toast-stack.tsx';
 import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
+import { AgentRail } from './chat/agent-rail.tsx';
 import { type AppLocale, AppLocaleContext, resolveAppLocale } from './context/app-locale.ts';
 import { ChooseLocaleContext, useLocaleChoice } from './context/locale-choice.ts';
 import type { RarezazBridge } from './host/rarezaz-bridge.ts';
 import { RarezazBridgeSync } from './host/rarezaz-bridge-sync.tsx';
 import { RarezazTargetContext } from './host/rarezaz-target.ts';
 import { AppCrash } from './session/app-crash.tsx';
-import { PageRouter } from './session/page-router.tsx';
+import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
 import { useFreshData, useSessionCount, useStateSaving } from './session/session-effects.ts';
+import { SessionLogsToggle } from './session/session-log-panel.tsx';
 import { useSessionRuntime } from './session/session-runtime.ts';
 import { ThemeScopeRoot } from './tree/theme-scope-root.tsx';
 
@@ -65,6 +67,10 @@ export interface AppRunnerProps {
   /** Rendered at the top of the app's own sidebar. */
   readonly sidebarHeader?: ReactNode;
   readonly hostChrome?: HostChrome | undefined;
+  /** Told whether the current page has a WindowShell, without which `sidebarHeader` is not shown. */
+  readonly onWindowShellChange?: PageRouterProps['onWindowShellChange'];
+  readonly showAgentRail?: boolean | undefined;
+  readonly showLogs?: boolean | undefined;
   /** Rendered above the page, inside the app's theme. */
   readonly versionBanner?: ReactNode;
 }
@@ -128,11 +134,17 @@ function RunningApp(props: AppRunnerProps): ReactNode {
               <DialogHost>
                 {props.versionBanner}
                 <ChooseLocaleContext value={chooseLocale}>
-                  <PageRouter pages={spec.pages} hostChrome={hostChrome} />
+                  <PageRouter
+                    pages={spec.pages}
+                    hostChrome={hostChrome}
+                    onWindowShellChange={props.onWindowShellChange}
+                  />
                 </ChooseLocaleContext>
                 <PendingInvokeResumer activities={props.initialActivities} />
                 <SessionToasts />
                 {mode === 'app' && <SandboxBootingIndicator />}
+                {props.showAgentRail && <AgentRail agents={spec.agents} />}
+                {props.showLogs && <SessionLogsToggle sessionId={sessionId} />}
               </DialogHost>
             </ThemeScopeRoot>
           </RarezazTargetContext>

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { HostChrome } from '#platform/runtime/react/runtime-hooks.ts';
 import { DRAG_REGION_STYLE, NO_DRAG_STYLE } from '../widgets/drag-region.ts';
+import { PanelHeader } from '../widgets/panel-header.tsx';
 import { SmallTabs } from '../widgets/small-tabs.tsx';
 
 export const hasHostToolbar = (chrome: HostChrome | undefined): boolean =>
@@ -58,24 +59,13 @@ export function HostInspectorPanel({ chrome, appInspector, className = '' }: Hos
   const { inspector, onInspectorClose } = chrome;
   return (
     <div data-kivo-host-inspector="" className={`flex h-full flex-col ${className}`}>
-      <div className="flex shrink-0 items-center justify-between gap-2 border-b px-3 py-2">
+      <PanelHeader closeLabel={t('closeLabel')} onClose={onInspectorClose}>
         {appInspector ? (
           <SmallTabs tabs={{ activity: t('activity'), app: t('appInspectorTab') }} chosen={tab} onChoose={setTab} />
         ) : (
           <h2 className="font-semibold text-xs">{t('heading')}</h2>
         )}
-        {onInspectorClose && (
-          <button
-            type="button"
-            aria-label={t('closeLabel')}
-            title={t('closeLabel')}
-            onClick={onInspectorClose}
-            className="ml-auto size-6 rounded text-muted-foreground hover:bg-muted hover:text-foreground"
-          >
-            ×
-          </button>
-        )}
-      </div>
+      </PanelHeader>
       <div className="min-h-0 flex-1 overflow-y-auto">{appInspector && tab === 'app' ? appInspector : inspector}</div>
     </div>
   );

@@ -12,14 +12,17 @@ export interface PageRouterProps {
   readonly pages: AppSpec['pages'];
   /** Rendered around pages without a WindowShell. A WindowShell places it itself. */
   readonly hostChrome?: HostChrome | undefined;
+  readonly onWindowShellChange?: ((hasWindowShell: boolean) => void) | undefined;
 }
 
 /** Renders the session's current page, or a notice if the viewer may not see it. */
-export function PageRouter({ pages, hostChrome }: PageRouterProps): ReactNode {
+export function PageRouter({ pages, hostChrome, onWindowShellChange }: PageRouterProps): ReactNode {
   const mayView = useCanViewPage();
   const name = useCurrentPage();
   const pageTop = usePageTop(name);
   const page = name === undefined ? undefined : ownField(pages, name);
+  const hasWindowShell = name !== undefined && page !== undefined && mayView(name) && pageHasWindowShell(page);
+  useLayoutEffect(() => onWindowShellChange?.(hasWindowShell), [onWindowShellChange, hasWindowShell]);
   if (name === undefined || !page) return null;
   if (!mayView(name)) return <PageNoAccess />;
   // Keyed by page, so component state such as the selected tab resets on navigation.
@@ -29,7 +32,7 @@ export function PageRouter({ pages, hostChrome }: PageRouterProps): ReactNode {
       <PageRootRenderer key={name} node={page} pageKey={name} />
     </>
   );
-  if (!hostChrome || pageHasWindowShell(page)) return content;
+  if (!hostChrome || hasWindowShell) return content;
   return <HostChromeFrame chrome={hostChrome}>{content}</HostChromeFrame>;
 }
 

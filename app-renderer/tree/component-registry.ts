@@ -4,6 +4,7 @@ import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { ButtonComponent } from '../components/action/button.tsx';
 import { LanguageSwitcherComponent } from '../components/action/language-switcher.tsx';
 import { LinkComponent } from '../components/action/link.tsx';
+import { ChatPanelComponent } from '../components/ai/chat-panel.tsx';
 import { KeyListenerComponent } from '../components/behavior/key-listener.ts';
 import { TickComponent } from '../components/behavior/tick.ts';
 import { ModalComponent } from '../components/container/modal.tsx';
@@ -73,11 +74,8 @@ import { BadgeComponent } from '../components/status/badge.tsx';
 import type { ComponentRendererProps, RenderedType, RendererTools } from '../context/component-props.ts';
 import { UnknownComponentPlaceholder } from './unknown-component.tsx';
 
-/** The types without a renderer yet. The compiler checks that the registry covers all others. */
-type StillToCome = 'ChatPanel';
-
 type ComponentRegistry = {
-  readonly [Type in Exclude<RenderedType, StillToCome>]: (props: ComponentRendererProps<Type>) => ReactNode;
+  readonly [Type in RenderedType]: (props: ComponentRendererProps<Type>) => ReactNode;
 };
 
 /** The renderer of each component type. */
@@ -154,6 +152,7 @@ export const ComponentRegistry: ComponentRegistry = {
   LanguageSwitcher: LanguageSwitcherComponent,
   Tick: TickComponent,
   KeyListener: KeyListenerComponent,
+  ChatPanel: ChatPanelComponent,
   __unknown: UnknownComponentPlaceholder,
 };
 

@@ -1,7 +1,6 @@
 import { type ReactNode, useId, useRef, useState } from 'react';
-import Markdown from 'react-markdown';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { markdownElements, markdownExtensions } from '#app-renderer/markdown/markdown-elements.tsx';
+import { MarkdownText } from '#app-renderer/markdown/markdown-text.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
 import { LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
@@ -74,13 +73,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           />
         ) : (
           <div className="min-h-24 px-3 py-2 text-foreground text-sm">
-            {text ? (
-              <Markdown remarkPlugins={markdownExtensions} components={markdownElements}>
-                {text}
-              </Markdown>
-            ) : (
-              <p className="text-muted-foreground">Nothing to preview</p>
-            )}
+            {text ? <MarkdownText text={text} /> : <p className="text-muted-foreground">Nothing to preview</p>}
           </div>
         )}
       </div>

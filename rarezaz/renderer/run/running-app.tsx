@@ -1,8 +1,10 @@
-import { type ReactNode, useEffect, useMemo } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { AppRunner } from '#app-renderer/app-runner.tsx';
+import { CompactAgentInspector } from '#app-renderer/chat/agent-inspector.tsx';
+import { HostActivityButton, RunningAgentsHint } from '#app-renderer/chat/agent-status.tsx';
 import { resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
-import type { PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
+import type { HostChrome, PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
 import { BackButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { TitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
@@ -34,8 +36,14 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
   const bridge = useMemo(() => (isStandalone ? createRarezazBridge(appId) : undefined), [isStandalone, appId]);
 
   const mode = resolveSessionsMode(spec.meta.rarezaz, spec.session?.mode);
-  const pickerPlace = sessionPickerPlace(mode, isStandalone);
+  const [hasWindowShell, setHasWindowShell] = useState(true);
+  const pickerPlace = sessionPickerPlace(mode, { isStandalone, hasWindowShell });
   const picker = { appId, current: session, sessions, onOpen: openSession, onChanged: reload };
+  const toolbarLeading = pickerPlace === 'app-toolbar' && <SessionSwitcher {...picker} align="left" />;
+  const agentChrome = useAgentChrome(app);
+  // The same for all pages: a page would remount if its frame appeared after it.
+  const hasHostChrome =
+    agentChrome || sessionPickerPlace(mode, { isStandalone, hasWindowShell: false }) === 'app-toolbar';
 
   const windowTitle = mode === 'documents' && session.name ? `${session.name} — ${name}` : name;
   useEffect(() => {
@@ -66,13 +74,24 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
           viewer={viewer}
           rarezazBridge={bridge}
           sidebarHeader={pickerPlace === 'app-sidebar' ? <SessionSidebarList {...picker} /> : undefined}
-          hostChrome={
-            pickerPlace === 'app-toolbar' ? { toolbarLeading: <SessionSwitcher {...picker} align="left" /> } : undefined
-          }
+          onWindowShellChange={setHasWindowShell}
+          hostChrome={hasHostChrome ? { toolbarLeading, ...agentChrome } : undefined}
         />
       </div>
     </div>
   );
+}
+
+/** The activity views of an app that declares agents. */
+function useAgentChrome({ spec: { agents } }: ReadyApp): HostChrome | undefined {
+  const [open, setOpen] = useState(false);
+  if (Object.keys(agents ?? {}).length === 0) return undefined;
+  return {
+    toolbarTrailing: <HostActivityButton open={open} onToggle={() => setOpen(!open)} />,
+    inspector: open && <CompactAgentInspector agents={agents} />,
+    onInspectorClose: () => setOpen(false),
+    statusTrailing: <RunningAgentsHint />,
+  };
 }
 
 interface AppTitleBarProps extends Pick<RunningAppProps, 'onBack'> {

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { sessionPickerPlace } from './session-picker-place.ts';
 
 test.each([
-  ['switcher', 'app-toolbar', 'title-bar'],
-  ['sidebar', 'app-sidebar', 'app-sidebar'],
-  ['documents', undefined, 'title-bar'],
-  ['hidden', undefined, undefined],
-] as const)('mode "%s": %s in a window of its own, else %s', (mode, own, launcher) => {
-  expect([sessionPickerPlace(mode, true), sessionPickerPlace(mode, false)]).toEqual([own, launcher]);
+  ['switcher', true, 'app-toolbar', 'title-bar'],
+  ['sidebar', true, 'app-sidebar', 'app-sidebar'],
+  ['sidebar', false, 'app-toolbar', 'title-bar'],
+  ['documents', true, undefined, 'title-bar'],
+  ['hidden', false, undefined, undefined],
+] as const)('mode "%s", WindowShell %s: %s in a window of its own, else %s', (mode, hasWindowShell, own, launcher) => {
+  const places = [true, false].map(isStandalone => sessionPickerPlace(mode, { isStandalone, hasWindowShell }));
+  expect(places).toEqual([own, launcher]);
 });

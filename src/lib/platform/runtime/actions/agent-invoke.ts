@@ -6,7 +6,7 @@ import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import type { AgentInvokeRequest } from '../transport/transport.ts';
 import { agentFailureToast } from '../turns/agent-failure.ts';
 import { type AgentInvocationResult, runAgentInvocation } from '../turns/agent-turn.ts';
-import { notifyTurnDone, primeTurnNotification } from '../turns/turn-notification.ts';
+import { notifyTurnResult, primeTurnNotification } from '../turns/turn-notification.ts';
 import type { StepDeps } from './action-deps.ts';
 import { holdContinuation } from './continuations.ts';
 import {
@@ -78,10 +78,11 @@ async function runWindowTurn(
   try {
     primeTurnNotification();
     const result = await runAgentInvocation({ ...request, invokeId: record?.id, store, transport });
-    notifyTurnEnd(result, deps);
+    const streamLost = result.errorCode === 'agent_stream_lost';
+    if (!streamLost && result.error !== 'agent_busy') notifyTurnResult(result.ok, deps.appId, deps.t);
     if (record && signal?.aborted) return undefined;
     // After a lost stream the agent keeps working, so keep the record for the next page load.
-    settled = result.errorCode !== 'agent_stream_lost';
+    settled = !streamLost;
     if (record && settled) clearPendingInvoke(store, record.id);
     return result;
   } finally {
@@ -105,20 +106,4 @@ function saveContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRec
   });
   if (record) setPendingInvoke(store, record);
   return record;
-}
-
-function notifyTurnEnd({ ok, error, errorCode }: AgentInvocationResult, { appId, t }: StepDeps): void {
-  if (error === 'agent_busy' || errorCode === 'agent_stream_lost') return;
-  notifyTurnDone({
-    tag: `kivo-agent-${appId}`,
-    ...(ok
-      ? {
-          title: t?.('turnNotify.doneTitle') ?? 'AI reply is ready',
-          body: t?.('turnNotify.doneBody') ?? 'Click to return and view the result',
-        }
-      : {
-          title: t?.('turnNotify.errorTitle') ?? "The AI run didn't finish",
-          body: t?.('turnNotify.errorBody') ?? 'Click to return for details',
-        }),
-  });
 }

@@ -115,11 +115,28 @@ export function useCanViewPage(): (page: string) => boolean {
 export function useActionDeps(): PageActionDeps {
   const store = useRuntimeStoreApi();
   const qm = useQueryManager();
-  const runtime = useRuntime();
+  const {
+    appId,
+    sessionId,
+    transport,
+    signal,
+    pages,
+    assetVersionId,
+    cdnAssetUrls,
+    navigate: hostNavigate,
+  } = useRuntime();
   const t = useTranslations('runtime') as Translator;
+  // Not on the whole runtime record: it changes with the host's chrome, and every node re-renders for new deps.
   return useMemo(() => {
-    const { appId, sessionId, transport, signal, navigate: hostNavigate } = runtime;
-    const navigate = createNavigator({ ...runtime, storeApi: store, hostNavigate });
+    const navigate = createNavigator({
+      pages,
+      storeApi: store,
+      transport,
+      appId,
+      assetVersionId,
+      cdnAssetUrls,
+      hostNavigate,
+    });
     return { store, qm, appId, sessionId, transport, t, signal, navigate };
-  }, [store, qm, runtime, t]);
+  }, [store, qm, appId, sessionId, transport, t, signal, pages, assetVersionId, cdnAssetUrls, hostNavigate]);
 }

@@ -1,5 +1,6 @@
 // System notifications for agent turns that end while the window is unfocused. They are optional, so failures are
 // ignored.
+import type { Translator } from '#i18n/translator.ts';
 
 // Headless runs load this module too, so it declares the little that it uses of the DOM; `supported` guards every use.
 declare const window: { focus(): void };
@@ -17,6 +18,22 @@ export function primeTurnNotification(): void {
   if (!supported() || Notification.permission !== 'default') return;
   Promise.try(() => Notification.requestPermission()).catch(() => {
     // Treated like a denial: the turn runs without a notification.
+  });
+}
+
+/** Tells the user that a turn of one of an app's agents has succeeded or failed. */
+export function notifyTurnResult(ok: boolean, appId: string, t: Translator | undefined): void {
+  notifyTurnDone({
+    tag: `kivo-agent-${appId}`,
+    ...(ok
+      ? {
+          title: t?.('turnNotify.doneTitle') ?? 'AI reply is ready',
+          body: t?.('turnNotify.doneBody') ?? 'Click to return and view the result',
+        }
+      : {
+          title: t?.('turnNotify.errorTitle') ?? "The AI run didn't finish",
+          body: t?.('turnNotify.errorBody') ?? 'Click to return for details',
+        }),
   });
 }
 
