@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { ZodError } from 'zod';
 import { type Answer, refuse, type ServiceCall } from './http.ts';
 import { ROUTES } from './routes/index.ts';
 import { ServiceState } from './service-state.ts';
@@ -60,7 +61,8 @@ export class DemoService extends ServiceState {
       const answer = await this.answer(await this.#parse(request));
       return answer instanceof Response ? answer : Response.json(answer);
     } catch (error) {
-      if (error instanceof SyntaxError || error instanceof URIError) return refuse(400, 'Malformed request');
+      if ([SyntaxError, URIError, ZodError].some(type => error instanceof type))
+        return refuse(400, 'Malformed request');
       if (request.complete) console.error(`[demo] ${request.method} ${request.url} failed:`, error);
       return refuse(500, 'Internal error');
     }

@@ -58,3 +58,13 @@ export function turnResponse(turn: Turn | undefined, fromSeq = -1): Response {
     headers: { 'content-type': 'text/event-stream' },
   });
 }
+
+export const escapeHtml = (text: string): string => text.replace(/[<&]/g, char => `&#${char.charCodeAt(0)};`);
+
+/** A page for the user's browser. */
+export const page = (body: string): Response =>
+  new Response(
+    `<!doctype html><html lang="en"><meta name="color-scheme" content="light dark"><title>Kivo demo service</title>
+    <body style="font: 16px/1.5 system-ui; max-width: 36rem; margin: 4rem auto"><h1>Kivo demo service</h1>${body}`,
+    { headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' } },
+  );

@@ -1,15 +1,20 @@
 import { createHash, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
-import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
+import { PLANS, type Plan } from '#modules/billing/plans.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { AiStreamRequest, InvokeOutcome } from '#platform/runtime/transport/transport.ts';
 import type { DeviceAgentInvoke } from '#rarezaz/main/cloud/stream-endpoints.ts';
+import type { AppVersion, VersionSource } from '#rarezaz/shared/app-console.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import type { BuilderInvokeRequest } from '#rarezaz/shared/stream-relay.ts';
+import { type ConsoleState, createConsoleState } from './console-state.ts';
 import { PackageSigner } from './package-signer.ts';
 import { Turn, type TurnEvents } from './turn.ts';
 
-/** An app document. The service reads only its `meta`. */
-export interface ServiceSpec {
-  readonly meta: AppMeta;
+/** The parts of an app document that the service reads. It is stored as written, without the schema's defaults. */
+export type ServiceSpec = Readonly<Pick<AppSpec, 'meta'> & Partial<Pick<AppSpec, 'session' | 'access' | 'schedules'>>>;
+
+export interface ServiceVersion extends AppVersion {
+  readonly spec: ServiceSpec;
 }
 
 export interface ServiceFile {
@@ -17,12 +22,15 @@ export interface ServiceFile {
   readonly mimeType: string;
 }
 
-export interface ServiceApp {
+export interface ServiceApp extends ConsoleState {
   readonly id: string;
   ownerId: string;
   /** The current draft. */
   spec: ServiceSpec;
-  published: { readonly versionId: string; readonly spec: ServiceSpec } | undefined;
+  /** Every saved draft, newest first. */
+  readonly versions: ServiceVersion[];
+  /** `versionId` is what hosts compare: a hash of the content, not the id in `versions`. */
+  published: { readonly versionId: string; readonly versionNumber: number; readonly spec: ServiceSpec } | undefined;
   isRevoked: boolean;
   updatedAt: string;
   readonly assets: Map<string, ServiceFile>;
@@ -66,6 +74,11 @@ export class ServiceState {
   readonly files = new Map<string, ServiceFile>();
   /** The user who owns new apps and tokens by default, and whom the sign-in page signs in. */
   readonly account = this.addUser('demo', 'Demo account');
+  /** The plan of every account. */
+  plan: Plan = PLANS.free;
+  /** Whether apps may be made public. */
+  publicSharing = true;
+  remixEnabled = true;
 
   readonly #userIdsByToken = new Map<string, string>();
 
@@ -105,22 +118,36 @@ export class ServiceState {
       id: spec.meta.id,
       ownerId: owner.id,
       spec,
+      versions: [],
       published: undefined,
       isRevoked: false,
       updatedAt: new Date().toISOString(),
       assets,
       collections: {},
       builderSessions: [{ id: randomUUID(), name: null }],
+      ...createConsoleState(),
     };
     this.apps.set(app.id, app);
+    this.saveDraft(app, spec, 'initial');
     if (isPublished) this.publish(app.id);
     return app;
+  }
+
+  /** Replaces the app's draft and records it as a new version. */
+  saveDraft(app: ServiceApp, document: object, source: VersionSource, label: string | null = null): ServiceVersion {
+    app.spec = document as ServiceSpec;
+    app.updatedAt = new Date().toISOString();
+    const versionNumber = app.versions.length + 1;
+    const version = { id: randomUUID(), versionNumber, source, label, createdAt: app.updatedAt, spec: app.spec };
+    app.versions.unshift(version);
+    return version;
   }
 
   /** Publishes the app's current draft. */
   publish(appId: string, versionId?: string): void {
     const app = this.apps.get(appId);
-    if (app) app.published = { versionId: versionId ?? draftVersionId(app), spec: app.spec };
+    if (!app) return;
+    app.published = { versionId: versionId ?? draftVersionId(app), versionNumber: app.versions.length, spec: app.spec };
   }
 
   /** Replaces an earlier turn with the same key. */
@@ -134,7 +161,7 @@ export class ServiceState {
 export const builderTurnKey = (appId: string, sessionId: string): string => `builder ${appId} ${sessionId}`;
 
 /** A hash of the draft and its assets, so that an unchanged app keeps its version across restarts. */
-export function draftVersionId({ spec, assets }: ServiceApp): string {
+export function draftVersionId({ spec, assets }: Pick<ServiceApp, 'spec' | 'assets'>): string {
   const hash = createHash('sha256').update(JSON.stringify(spec));
   for (const [name, { bytes }] of assets) hash.update(`\0${name}\0${bytes.byteLength}\0`).update(bytes);
   return hash.digest('hex').slice(0, 16);

@@ -6,10 +6,10 @@ import type { CloudApp } from '#rarezaz/shared/cloud.ts';
 import { fileResponse, type Routes, signedIn, withOwnApp, withScripts } from '../http.ts';
 import { builderTurnKey, draftVersionId, type ServiceApp } from '../service-state.ts';
 
-const toCloudApp = ({ id, spec: { meta }, published, updatedAt }: ServiceApp): CloudApp => ({
+const toCloudApp = ({ id, spec: { meta }, profile, published, updatedAt }: ServiceApp): CloudApp => ({
   id,
-  name: pickAppName(meta),
-  description: pickAppDescription(meta) || null,
+  name: profile.name ?? pickAppName(meta),
+  description: (profile.description ?? pickAppDescription(meta)) || null,
   target: specTarget(meta),
   updatedAt,
   publishedVersionId: published?.versionId ?? null,

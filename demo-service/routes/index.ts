@@ -1,3 +1,4 @@
+import { CONSOLE_ROUTES } from '../console/index.ts';
 import type { Routes } from '../http.ts';
 import { ACCOUNT_ROUTES } from './account.ts';
 import { AGENT_ROUTES } from './agents.ts';
@@ -13,6 +14,7 @@ export const ROUTES: Routes = {
   ...AGENT_ROUTES,
   ...APP_ROUTES,
   ...BUILDER_ROUTES,
+  ...CONSOLE_ROUTES,
   ...OPERATION_ROUTES,
   ...PACKAGE_ROUTES,
   ...WEB_ROUTES,

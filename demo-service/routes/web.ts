@@ -1,14 +1,9 @@
 // The pages that the host opens in the user's browser.
-import type { Routes } from '../http.ts';
+import { acceptsJoinRequests } from '../console/members.ts';
+import { escapeHtml, page, type Routes } from '../http.ts';
 
-const escapeHtml = (text: string): string => text.replace(/[<&]/g, char => `&#${char.charCodeAt(0)};`);
-
-const page = (body: string): Response =>
-  new Response(
-    `<!doctype html><html lang="en"><meta name="color-scheme" content="light dark"><title>Kivo demo service</title>
-    <body style="font: 16px/1.5 system-ui; max-width: 36rem; margin: 4rem auto"><h1>Kivo demo service</h1>${body}`,
-    { headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' } },
-  );
+const JOIN_FORM = `<form method="post"><p>This app is private. <label>Ask to join as
+  <input name="email" type="email" placeholder="name@example.com" required></label> <button>Send</button></form>`;
 
 const noWebSite = (): Response =>
   page('<p>The demo service has no web site. Set <code>KIVO_CLOUD_URL</code> to use a real Kivo service.');
@@ -20,6 +15,10 @@ export const WEB_ROUTES: Routes = {
       <p>Or paste this token into Kivo Rarezaz: <code>${token}</code>`);
   },
   'GET /': noWebSite,
-  'GET /apps/*': noWebSite,
+  'GET /apps/:appId': ({ params: { appId = '' } }, { apps }) => {
+    const app = apps.get(appId);
+    return app && acceptsJoinRequests(app) ? page(JOIN_FORM) : noWebSite();
+  },
+  'GET /app/*': noWebSite,
   'GET /build/*': noWebSite,
 };
