@@ -11,6 +11,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../desktop-shell.ts';
+import { UserActionTracker } from '../user-action-tracker.ts';
 import type { Place } from './launch.ts';
 import { PageCalls } from './page-calls.ts';
 import type { ExecutionContext, FrameBounds } from './protocol.ts';
@@ -30,12 +31,12 @@ export interface WindowHost {
   send<Result = unknown>(method: string, params: object): Promise<Result>;
 }
 
-export class BrowserPage implements ShellPage {
+export class BrowserPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
   readonly #window: BrowserWindow;
-  #hasUserAction = false;
 
   constructor(window: BrowserWindow) {
+    super();
     this.#window = window;
   }
 
@@ -51,16 +52,6 @@ export class BrowserPage implements ShellPage {
     const session = await this.#window.session;
     await this.#window.hasLoaded;
     return session.evaluate(text, { userGesture: true });
-  }
-
-  recordUserAction(): void {
-    this.#hasUserAction = true;
-  }
-
-  consumeUserAction(): boolean {
-    const hadUserAction = this.#hasUserAction;
-    this.#hasUserAction = false;
-    return hadUserAction;
   }
 }
 

@@ -8,17 +8,17 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '#rarezaz/shell/desktop-shell.ts';
+import { UserActionTracker } from '#rarezaz/shell/user-action-tracker.ts';
 
 let lastId = 0;
 
-export class RecordingPage implements ShellPage {
+export class RecordingPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
   isDestroyed = false;
   /** The events the host sent to this page, oldest first. */
   readonly received: { readonly event: string; readonly payload: unknown }[] = [];
   /** Simulates the page's side of `executeScript`. */
   runScript: (text: string) => unknown = () => undefined;
-  #hasUserAction = false;
 
   send(event: string, payload?: unknown): void {
     if (!this.isDestroyed) this.received.push({ event, payload: structuredClone(payload) });
@@ -26,16 +26,6 @@ export class RecordingPage implements ShellPage {
 
   async executeScript(text: string): Promise<unknown> {
     return this.runScript(text);
-  }
-
-  recordUserAction(): void {
-    this.#hasUserAction = true;
-  }
-
-  consumeUserAction(): boolean {
-    const hadUserAction = this.#hasUserAction;
-    this.#hasUserAction = false;
-    return hadUserAction;
   }
 }
 
