@@ -47,7 +47,7 @@ test('an app that fails to open shows the error and a Back button', async () => 
   await emit('host:navigate', { route: '/app/gone' });
   await text('This app was revoked');
   await button('Back').click();
-  await text('No apps installed yet.');
+  await text('What would you like to build?');
 });
 
 test('an app written for a newer host shows the required version, or counts its unsupported parts', async () => {

@@ -4,6 +4,7 @@ import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
 import { hexToHslTriplet } from './appearance/accent-color.ts';
 import { usePreferredShellScheme } from './appearance/use-preferred-shell-scheme.ts';
+import { invalidateCloudMe } from './host/cloud-me.ts';
 import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
 import { screenFor } from './routing/routes.ts';
 import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
@@ -49,6 +50,7 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
 
   useEffect(() => onHostEvent('host:navigate', event => setRoute(event.route)), [setRoute]);
   useEffect(() => onHostEvent('cloud:changed', setCloud), []);
+  useEffect(() => onHostEvent('cloud:changed', invalidateCloudMe), []);
   useEffect(
     () =>
       onHostEvent('host:upgrade-required', ({ minHostVersion }) =>

@@ -67,18 +67,20 @@ const savedState = () =>
   });
 
 test("an app's data and state survive killing the host", async () => {
-  await button(launcher, 'Open Invoice book').click();
+  await launcher.getByRole('main').getByRole('button', { name: 'Invoice book' }).click();
+  await button(launcher, 'Run').click();
   const app = await host.window(APP);
   await button(app, 'Customers').click();
-  await app.getByLabel('Name').fill('Studio Arai');
+  await app.getByLabel('Name').fill('Atelier Noor');
   await button(app, 'Add').click();
-  await button(app, 'New invoice').click();
+  await app.getByText('Atelier Noor').waitFor();
+  await button(app, 'New invoice').last().click();
   await app.getByRole('heading', { name: 'New invoice' }).waitFor();
-  expect(await app.getByLabel('Customer').inputValue()).toBe('Studio Arai');
+  expect(await app.getByLabel('Customer').inputValue()).toBe('Atelier Noor');
   await app.getByLabel('Hours').fill('12');
   await button(app, 'Issue invoice').click();
   await app.getByText('Invoice issued').waitFor();
-  await app.getByText('#101').waitFor();
+  await app.getByText('#104').waitFor();
 
   const firstSession = sessionOf(app);
   await app.getByTitle('Sessions').click();
@@ -106,5 +108,5 @@ test("an app's data and state survive killing the host", async () => {
   const last = await host.window(APP);
   expect(await last.getByLabel('Name').inputValue()).toBe('Half a name');
   await button(last, 'Back').click();
-  await last.getByText('#101').waitFor();
+  await last.getByText('#104').waitFor();
 });

@@ -1,16 +1,28 @@
 import { useEffect, useState } from 'react';
+import { Emitter } from '#base/emitter.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
 let lookup: Promise<CloudUser | null> | undefined;
+const account = new Emitter<{ changed: [] }>();
 
-/** The signed-in user. The lookup is cached for all screens; a failed one is retried on the next call. */
+/** The signed-in user, cached for all screens. A failure or a null is not cached, so the next call asks again. */
 export function fetchCloudMe(): Promise<CloudUser | null> {
-  lookup ??= invokeHost('cloud.me').catch(() => {
-    lookup = undefined;
-    return null;
-  });
-  return lookup;
+  if (lookup) return lookup;
+  const started = invokeHost('cloud.me')
+    .catch(() => null)
+    .then(user => {
+      if (!user && lookup === started) lookup = undefined;
+      return user;
+    });
+  lookup = started;
+  return started;
+}
+
+/** Drops the cached user, and makes every mounted `useCloudMe` ask again. */
+export function invalidateCloudMe(): void {
+  lookup = undefined;
+  account.emit('changed');
 }
 
 export function useCloudMe(isSignedIn: boolean): CloudUser | null {
@@ -21,10 +33,17 @@ export function useCloudMe(isSignedIn: boolean): CloudUser | null {
       setUser(null);
       return;
     }
-    let isCurrent = true;
-    void fetchCloudMe().then(found => isCurrent && setUser(found));
+    let latest: Promise<CloudUser | null> | undefined;
+    const load = () => {
+      const request = fetchCloudMe();
+      latest = request;
+      void request.then(found => request === latest && setUser(found));
+    };
+    load();
+    const unsubscribe = account.on('changed', load);
     return () => {
-      isCurrent = false;
+      latest = undefined;
+      unsubscribe();
     };
   }, [isSignedIn]);
   return user;

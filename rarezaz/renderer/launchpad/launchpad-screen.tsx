@@ -1,87 +1,114 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
-import { EmptyText, SectionHeader, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
-import { TitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
-import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
+import { SectionHeader, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { StatusDot } from '#platform/ui-kit/controls/status.tsx';
+import { TitleBar, TitleBarCaption, TitleBarGroup } from '#platform/ui-kit/controls/title-bar.tsx';
 import { LogoMark } from '#platform/ui-kit/icons/logo-mark.tsx';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
-import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
+import { UpdaterStatusInline } from '../updater/updater-status-inline.tsx';
+import { AccountMenu } from './account-menu.tsx';
+import { AppList } from './app-list.tsx';
+import { FILTERS, isDesktop, type LauncherFilter, type LauncherRow, toPlatformKey } from './launcher-rows.ts';
+import { NewAppComposer } from './new-app-composer.tsx';
+import { Sidebar } from './sidebar.tsx';
+import { useLauncherActions } from './use-launcher-actions.ts';
+import { useLauncherApps } from './use-launcher-apps.ts';
 
 export interface LauncherScreenProps {
   readonly host: HostInfo;
   readonly cloud: CloudStatus;
   readonly setCloud: (status: CloudStatus) => void;
+  /** The app that an install link names. */
   readonly pendingInstall: string | undefined;
   readonly setRoute: SetRoute;
 }
 
-/** The home screen: lists the installed apps. */
-export function LauncherScreen({ host }: LauncherScreenProps): React.ReactNode {
+/** The home screen: the user's installed and cloud apps in one list, and the prompt for a new app. */
+export function LauncherScreen({ host, cloud, setCloud, pendingInstall, setRoute }: LauncherScreenProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
-  const apps = useInstalledApps();
-  const [failure, setFailure] = useState<string>();
-  // Reports a failed install of a package file opened from the desktop.
-  useEffect(() => onHostEvent('host:install-result', ({ message }) => setFailure(message)), []);
-  const open = (appId: string) =>
-    invokeHost('apps.openWindow', { appId }).then(
-      () => setFailure(undefined),
-      (error: Error) => setFailure(error.message),
-    );
+  const platformKey = toPlatformKey(host.platform);
+  const { actions, busyId, error, setError, info, setInfo } = useLauncherActions(platformKey, setRoute);
+  const { rows, cloudApps, isLoading } = useLauncherApps(cloud, setError);
+  const [filter, setFilter] = useState<LauncherFilter>('all');
 
+  useEffect(() => {
+    if (pendingInstall !== undefined) actions.installFromLink(pendingInstall);
+  }, [pendingInstall, actions]);
+
+  const shown = rows.filter(FILTERS[filter]);
+  const emptyKey = rows.length > 0 ? 'filterEmpty' : cloud.loggedIn ? 'cloudEmpty' : 'signInHint';
   return (
     <div className="host-chrome flex min-h-0 flex-1 flex-col">
-      <TitleBar>
-        <LogoMark className="size-5" />
-        <h1 className="font-semibold text-[13px]">{PRODUCT_NAME}</h1>
-        <span className="text-[12px] text-shell-muted">{host.hostVersion}</span>
+      <TitleBar className="pl-[19px]">
+        <LogoMark className="size-3.5 shrink-0 text-shell-muted" />
+        <TitleBarCaption className="whitespace-nowrap">{PRODUCT_NAME}</TitleBarCaption>
+        <TitleBarGroup className="ml-auto min-w-0 gap-3">
+          <StatusDot tone={cloud.loggedIn ? 'ok' : 'neutral'} className="whitespace-nowrap">
+            {t(cloud.loggedIn ? 'cloudOn' : 'cloudOff')}
+          </StatusDot>
+          <AccountMenu cloud={cloud} setCloud={setCloud} onError={setError} />
+        </TitleBarGroup>
       </TitleBar>
-      <main className="flex min-h-0 flex-1 flex-col overflow-auto">
-        {failure && <ShellBanner className="mx-6 mt-6">{failure}</ShellBanner>}
-        {apps?.length === 0 && <EmptyText>{t('empty')}</EmptyText>}
-        {apps && apps.length > 0 && (
-          <section className="mx-auto w-full max-w-3xl p-6">
-            <SectionHeader title={t('yourApps')} count={apps.length} />
-            <ul className="mt-3 divide-y rounded-2xl border bg-shell-surface">
-              {apps.map(app => (
-                <AppRow key={app.id} app={app} onOpen={open} />
-              ))}
-            </ul>
-          </section>
-        )}
-      </main>
+      <div className="flex min-h-0 flex-1">
+        <Sidebar rows={rows} cloudApps={cloudApps} filter={filter} onFilter={setFilter} actions={actions} />
+        <main className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+          <div className="@container mx-auto flex min-h-full max-w-[880px] flex-col px-7 pb-5">
+            {/* Sticky, because the failed action may be far down the list. */}
+            <div className="sticky top-0 z-20 flex flex-col gap-2 bg-shell-bg pt-4 pb-2 empty:hidden">
+              {error !== null && (
+                <ShellBanner onDismiss={() => setError(null)} dismissLabel={t('dismiss')}>
+                  {error}
+                </ShellBanner>
+              )}
+              {info !== null && (
+                <ShellBanner tone="info" onDismiss={() => setInfo(null)} dismissLabel={t('dismiss')}>
+                  {info}
+                </ShellBanner>
+              )}
+            </div>
+            <h1 className="host-serif mt-9 text-[27px] leading-tight tracking-[-0.01em]">{t('heroTitle')}</h1>
+            <p className="mt-1.5 mb-5 text-[13px] text-shell-muted">{t('heroSub')}</p>
+            <NewAppComposer cloud={cloud} onCreated={actions.build} onError={setError} />
+            <SectionHeader title={t('yourApps')} count={rows.length} className="mt-9 mb-2.5" />
+            {shown.length > 0 ? (
+              <AppList rows={shown} busyId={busyId} cloud={cloud} platformKey={platformKey} actions={actions} />
+            ) : isLoading && rows.length === 0 ? (
+              <p className="appear-late py-9 text-center text-[12.5px] text-shell-muted">{t('loading')}</p>
+            ) : (
+              <p className="rounded-2xl border border-shell-border-strong border-dashed px-6 py-9 text-center text-[12.5px] text-shell-muted">
+                {t(emptyKey)}
+              </p>
+            )}
+            <Footer rows={rows} hostVersion={host.hostVersion} />
+          </div>
+        </main>
+      </div>
     </div>
   );
 }
 
-function AppRow({ app, onOpen }: { readonly app: InstalledApp; readonly onOpen: (appId: string) => void }) {
+function Footer({
+  rows,
+  hostVersion,
+}: {
+  readonly rows: readonly LauncherRow[];
+  readonly hostVersion: string;
+}): ReactNode {
   const t = useTranslations('rarezaz.launcher');
-  const { id, name, description } = app;
+  const desktop = rows.filter(isDesktop).length;
   return (
-    <li className="flex items-center gap-3 px-4 py-3">
-      <AppIcon name={name} />
-      <div className="min-w-0 flex-1">
-        <div className="truncate font-semibold text-[13px]">{name}</div>
-        {description && <div className="truncate text-[12px] text-shell-muted">{description}</div>}
-      </div>
-      <ShellButton aria-label={`${t('open')} ${name}`} onClick={() => onOpen(id)}>
-        {t('open')}
-      </ShellButton>
-    </li>
+    <footer className="mt-auto flex flex-wrap items-center gap-x-2 gap-y-1 pt-6 text-[11px] text-shell-muted">
+      <StatusDot tone="ok" className="text-[11px] text-shell-muted">
+        {t('runtimeOk')}
+      </StatusDot>
+      <span aria-hidden="true">·</span>
+      <span>{t('appsSummary', { count: rows.length, desktop, web: rows.length - desktop })}</span>
+      <span aria-hidden="true">·</span>
+      <span>{t('clientVersion', { version: hostVersion })}</span>
+      <UpdaterStatusInline />
+    </footer>
   );
-}
-
-/** Undefined while loading. */
-function useInstalledApps(): readonly InstalledApp[] | undefined {
-  const [apps, setApps] = useState<readonly InstalledApp[]>();
-  useEffect(() => {
-    const read = () => void invokeHost('apps.list').then(setApps, error => console.error('[kivo]', error));
-    read();
-    return onHostEvent('apps:changed', read);
-  }, []);
-  return apps;
 }

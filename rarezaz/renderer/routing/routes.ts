@@ -43,3 +43,7 @@ export function screenFor(route: string): Screen {
 /** The route of an app. Without a session id, the host picks the session. */
 export const appRoute = (appId: string, sessionId?: string): string =>
   `/app/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;
+
+/** The route of an app's Builder. Without a session id, the service picks the session. */
+export const builderRoute = (appId: string, sessionId?: string): string =>
+  `/build/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;

@@ -19,4 +19,5 @@ export function useUpdaterState(): UpdateState | null {
 }
 
 export const installUpdate = (): void => tellHost('updater.install');
+export const openUpdaterWindow = (): void => tellHost('updater.openWindow');
 export const openDownloadPage = (): void => tellHost('shell.openExternal', { url: DOWNLOAD_PAGE_URL });

@@ -9,6 +9,8 @@ import { createScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 
 const replies = new Map<string, unknown>([
   ['apps.list', []],
+  ['apps.running', []],
+  ['sessions.list', []],
   ['cloud.me', null],
   ['updater.state', { phase: 'unsupported', reason: 'unpackaged' }],
 ]);

@@ -170,12 +170,14 @@ export function FooterBar({ children, className }: Content): ReactNode {
   );
 }
 
-/** One row of a `<dl>`. */
-export function DetailRow({ label, children }: { readonly label: string; readonly children: ReactNode }): ReactNode {
+/** One row of a `<dl>` that is a two-column grid, so that the longest label sets the column's width. */
+export function DetailRow({ label, children }: { readonly label: string; readonly children: string }): ReactNode {
   return (
-    <div className="flex items-baseline gap-2 text-[12px]">
-      <dt className="w-[52px] shrink-0 text-shell-muted">{label}</dt>
-      <dd className="min-w-0 flex-1 truncate">{children}</dd>
+    <div className="col-span-2 grid grid-cols-subgrid items-baseline text-[12px]">
+      <dt className="min-w-[52px] text-shell-muted">{label}</dt>
+      <dd title={children} className="truncate">
+        {children}
+      </dd>
     </div>
   );
 }

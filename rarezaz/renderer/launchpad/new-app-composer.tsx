@@ -1,0 +1,124 @@
+import { ArrowUp, Globe, LoaderCircle, Monitor } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
+import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { PillToggleGroup } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
+import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
+import { stashNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
+import type { CloudStatus, ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
+import type { AppTarget } from '#rarezaz/shared/installed-app.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+
+interface NewAppComposerProps {
+  readonly cloud: CloudStatus;
+  readonly onCreated: (appId: string) => void;
+  readonly onError: (message: string) => void;
+}
+
+/** Creates an app in the service and hands its description to the Builder as the first prompt. */
+export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProps): ReactNode {
+  const t = useTranslations('rarezaz.launcher');
+  const [text, setText] = useState('');
+  const [target, setTarget] = useState<AppTarget>('rarezaz');
+  const [busy, setBusy] = useState(false);
+  const [pickedTier, setPickedTier] = useState<ModelTier>();
+  const access = useTierAccess(cloud);
+  const { compositionProps, isSubmitEnter } = useImeSafeEnter();
+
+  const tier = access ? pickDefaultTier(access.tiers, pickedTier) : null;
+  const prompt = text.trim();
+  const canSend = cloud.loggedIn && prompt !== '' && !busy;
+
+  async function send(): Promise<void> {
+    if (!canSend) return;
+    // Stays set after a success, because the Builder is about to replace this screen.
+    setBusy(true);
+    try {
+      const { appId } = await invokeHost('cloud.apps.create', { target });
+      stashNewAppPrompt(appId, { prompt, modelTier: tier });
+      onCreated(appId);
+    } catch (error) {
+      onError((error as Error).message);
+      setBusy(false);
+    }
+  }
+
+  return (
+    <div className="host-shadow-card rounded-2xl border bg-shell-surface transition-colors has-[textarea:focus]:border-shell-accent/60">
+      <textarea
+        rows={2}
+        value={text}
+        disabled={!cloud.loggedIn || busy}
+        aria-label={t('heroTitle')}
+        placeholder={t(cloud.loggedIn ? 'composer.placeholder' : 'composer.signInFirst')}
+        onChange={event => setText(event.target.value)}
+        onKeyDown={event => {
+          if (!isSubmitEnter(event)) return;
+          event.preventDefault();
+          void send();
+        }}
+        {...compositionProps}
+        className="block w-full resize-none px-4 pt-3.5 pb-1 text-[14.5px] outline-none placeholder:text-shell-faint"
+      />
+      <div className="flex items-center gap-2 p-3 pt-2">
+        <PillToggleGroup
+          value={target}
+          onChange={setTarget}
+          options={[
+            {
+              value: 'rarezaz',
+              label: t('composer.targetRarezaz'),
+              icon: <Monitor size={12} />,
+              title: t('newAppHint'),
+            },
+            { value: 'web', label: t('composer.targetWeb'), icon: <Globe size={12} />, title: t('newAppHint') },
+          ]}
+        />
+        {!cloud.loggedIn && (
+          <ShellButton
+            variant="accent"
+            size="sm"
+            onClick={() => invokeHost('cloud.login').catch(error => onError(error.message))}
+          >
+            {t('composer.signIn')}
+          </ShellButton>
+        )}
+        <span className="flex-1" />
+        {access && tier && (
+          <ModelTierPicker {...access} tier={tier} onTierChange={setPickedTier} disabled={busy} placement="bottom" />
+        )}
+        <ShellButton
+          variant="accent"
+          iconOnly
+          aria-label={t('composer.send')}
+          title={t('composer.send')}
+          disabled={!canSend}
+          onClick={send}
+          className="size-8"
+        >
+          {busy ? <LoaderCircle size={15} className="motion-safe:animate-spin" /> : <ArrowUp size={16} />}
+        </ShellButton>
+      </div>
+    </div>
+  );
+}
+
+/** Null while signed out or loading, and if the service offers no tiers. */
+function useTierAccess(cloud: CloudStatus): TierAccess | null {
+  const [access, setAccess] = useState<TierAccess | null>(null);
+  useEffect(() => {
+    if (!cloud.loggedIn) return undefined;
+    let isCurrent = true;
+    invokeHost('cloud.tierAccess').then(
+      reply => isCurrent && reply.tiers.length > 0 && setAccess(reply),
+      error => console.warn('[kivo] cloud.tierAccess failed:', error),
+    );
+    return () => {
+      isCurrent = false;
+      setAccess(null);
+    };
+  }, [cloud]);
+  return access;
+}
