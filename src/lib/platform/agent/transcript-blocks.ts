@@ -1,9 +1,9 @@
 /** A question that an agent asks the user. Agents may add fields. */
 export interface AgentQuestion {
   readonly question: string;
-  readonly header?: string;
-  readonly options?: readonly { readonly label: string; readonly description?: string }[];
-  readonly multiSelect?: boolean;
+  readonly header?: string | undefined;
+  readonly options?: readonly { readonly label: string; readonly description?: string | undefined }[];
+  readonly multiSelect?: boolean | undefined;
 }
 
 /** Answers keyed by question text. */
@@ -17,7 +17,7 @@ export interface TextBlock {
 export interface ThinkingBlock {
   readonly kind: 'thinking';
   readonly text: string;
-  readonly durationMs?: number;
+  readonly durationMs?: number | undefined;
 }
 
 export interface ToolBlock {
@@ -25,14 +25,14 @@ export interface ToolBlock {
   readonly name: string;
   readonly input?: unknown;
   readonly result?: unknown;
-  readonly isError?: true;
+  readonly isError?: true | undefined;
 }
 
 export interface QuestionBlock {
   readonly kind: 'question';
   readonly questionId: string;
   readonly questions: readonly AgentQuestion[];
-  readonly answers?: AgentAnswers;
+  readonly answers?: AgentAnswers | undefined;
   readonly status: 'pending' | 'answered';
 }
 

@@ -1,0 +1,284 @@
+// The Builder chat without its UI: the messages, one turn at a time, retries, token totals and notifications.
+import { createObservable, type Observable } from '#base/observable.ts';
+import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
+import type { Failure } from '#platform/runtime/transport/failure.ts';
+import { EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
+import type { ModelTier } from '#rarezaz/shared/cloud.ts';
+import type { BuilderSessionRef, BuilderTransport } from '../../builder-transport.ts';
+import type { TurnEvent, TurnState } from './builder-events.ts';
+import type { ChatEnvironment } from './chat-environment.ts';
+import {
+  type AssistantChatItem,
+  type BuilderChatItem,
+  type ChatAttachment,
+  readChatHistory,
+  streamingItem,
+  type UserChatItem,
+} from './chat-items.ts';
+import { addTokenStats, tokenTotal, turnShare, type Usage, usageToStats } from './token-stats.ts';
+import { type TurnEnding, TurnRunner } from './turn-runner.ts';
+
+export const AUTO_RETRY_SECONDS = 10;
+
+export interface BuilderChatState {
+  readonly items: readonly BuilderChatItem[];
+  /** A turn is running. */
+  readonly pending: boolean;
+  readonly bootPhase: string | null;
+  readonly compacting: boolean;
+  readonly liveTurn: TokenStats | null;
+  readonly tokenStats: TokenStats;
+  readonly lastTurn: TokenStats | null;
+  /** Seconds until the last message's prompt is resent automatically; null if no resend is armed. */
+  readonly autoRetryIn: number | null;
+}
+
+export interface BuilderChatOptions extends BuilderSessionRef {
+  readonly transport: BuilderTransport;
+  readonly modelTier: ModelTier;
+  readonly initialMessages: readonly unknown[];
+  /** A turn was still running when the chat was opened. */
+  readonly liveTurnActive: boolean;
+  readonly initialTokenStats?: TokenStats | undefined;
+  /** Looks up a message of the `builder` namespace. */
+  readonly translate: (key: ChatMessageKey) => string;
+  readonly onSpecUpdated?: (spec: unknown, warnings: readonly string[]) => void;
+  readonly onSessionRenamed?: (name: string) => void;
+  /** A "done" event arrived. */
+  readonly onTurnDone?: () => void;
+  /** Called once for every turn, whatever its outcome. */
+  readonly onTurnEnd?: (end: BuilderTurnEnd) => void;
+}
+
+export interface BuilderTurnEnd {
+  /** A `TurnState` outcome, or "cancelled", "error_blocked", "reconciled" or "error_network". */
+  readonly outcome: string;
+  readonly usage: Usage | null;
+  readonly durationMs: number;
+}
+
+type Notice = 'question' | 'paused' | 'error' | 'done';
+type ChatMessageKey =
+  | `chat.${'ulvoActiveError' | 'insufficientCredits' | 'connectionLost' | 'continuePrompt'}`
+  | `turnNotify.${Notice}${'Title' | 'Body'}`;
+
+const OUTCOMES = {
+  cancelled: 'cancelled',
+  refused: 'error_blocked',
+  reconciled: 'reconciled',
+  lost: 'error_network',
+} as const;
+
+const IDLE = { pending: false, bootPhase: null, compacting: false, liveTurn: null } as const;
+
+export class BuilderChat {
+  readonly #options: () => BuilderChatOptions;
+  readonly #env: ChatEnvironment;
+  readonly #store: Observable<BuilderChatState>;
+  #turn: AbortController | undefined;
+  #countdown: AbortController | undefined;
+  /** Where the last turn's stream broke off, if it ended as a lost connection. */
+  #lost: { readonly itemId: string; readonly lastSeq: number } | undefined;
+  #isClosed = false;
+
+  /** `options` is called at each use, so that the latest tier and callbacks apply. */
+  constructor(options: () => BuilderChatOptions, env: ChatEnvironment) {
+    this.#options = options;
+    this.#env = env;
+    const { initialMessages, initialTokenStats = EMPTY_TOKEN_STATS } = options();
+    this.#store = createObservable<BuilderChatState>({
+      ...IDLE,
+      items: readChatHistory(initialMessages),
+      tokenStats: initialTokenStats,
+      lastTurn: null,
+      autoRetryIn: null,
+    });
+  }
+
+  readonly getState = (): BuilderChatState => this.#store.getState();
+  readonly subscribe = (listener: () => void): (() => void) => this.#store.subscribe(listener);
+
+  /** Re-attaches to the turn that was running when the chat was opened, if any. */
+  open(): void {
+    if (this.#options().liveTurnActive) void this.#attach();
+  }
+
+  /** Stops the stream and the countdown for good. Nothing is reported afterwards. */
+  close(): void {
+    this.#isClosed = true;
+    this.cancel();
+    this.cancelAutoRetry();
+  }
+
+  /** Does nothing for a blank text or while a turn is running. */
+  readonly send = (text: string, attachments: readonly ChatAttachment[] = []): void => {
+    const { items, pending } = this.getState();
+    if (pending || text.trim() === '') return;
+    const id = this.#env.newClientId();
+    const prompt: UserChatItem = {
+      id,
+      role: 'user',
+      text: text.trim(),
+      ...(attachments.length > 0 && { attachments }),
+    };
+    const reply = streamingItem(this.#env.newClientId());
+    this.#store.set({ items: [...items, prompt, reply] });
+    void this.#runPrompt(prompt, reply).then(outcome => {
+      // Only a fresh prompt arms the countdown, so each is resent automatically at most once.
+      if (outcome === 'error' || outcome === 'error_network') void this.#countDownToRetry(reply.id);
+    });
+  };
+
+  readonly continueBuilding = (): void => this.send(this.#options().translate('chat.continuePrompt'));
+
+  /** Runs the prompt before this assistant message again. The new reply is appended to the same message. */
+  readonly retryMessage = (itemId: string): void => {
+    const { items, pending } = this.getState();
+    const index = items.findIndex(({ id }) => id === itemId);
+    const [prompt, reply] = [items[index - 1], items[index]];
+    if (pending || prompt?.role !== 'user' || reply?.role !== 'assistant') return;
+    void this.#runPrompt(prompt, streamingItem(itemId, reply.blocks));
+  };
+
+  readonly cancel = (): void => this.#turn?.abort();
+
+  readonly cancelAutoRetry = (): void => {
+    this.#countdown?.abort();
+    this.#store.set({ autoRetryIn: null });
+  };
+
+  readonly answerQuestion = (questionId: string, answers: AgentAnswers): Promise<void> =>
+    this.#options().transport.answerQuestion({ ...this.#session(), questionId, answers });
+
+  #runPrompt({ text, attachments }: UserChatItem, reply: AssistantChatItem): Promise<string> {
+    const { modelTier } = this.#options();
+    const request = {
+      ...this.#session(),
+      prompt: text,
+      modelTier,
+      ...(attachments && { hotAttachments: attachments }),
+    };
+    const lost = this.#lost;
+    return this.#runTurn(
+      reply,
+      runner => (lost?.itemId === reply.id ? runner.resend(request, lost.lastSeq) : runner.send(request)),
+      (ending, { message }) => this.#replace(this.#finalMessage(message, ending)),
+    );
+  }
+
+  async #attach(): Promise<void> {
+    const placeholder = streamingItem(this.#env.newClientId());
+    this.#store.set({ items: [...this.getState().items, placeholder] });
+    await this.#runTurn(
+      placeholder,
+      runner => runner.attach(),
+      (ending, { message, gotContent }) =>
+        gotContent && ending.kind !== 'lost'
+          ? this.#replace(this.#finalMessage(message, ending))
+          : this.getState().items.filter(({ id }) => id !== placeholder.id),
+    );
+  }
+
+  /** `finalItems` gives the chat's items once the turn has ended, unless the service's history replaces them. */
+  async #runTurn(
+    message: AssistantChatItem,
+    run: (runner: TurnRunner) => Promise<TurnEnding>,
+    finalItems: (ending: TurnEnding, turn: TurnState) => readonly BuilderChatItem[],
+  ): Promise<string> {
+    this.cancelAutoRetry();
+    this.#turn = new AbortController();
+    this.#store.set({ items: this.#replace(message), pending: true });
+    const startedAt = this.#env.now();
+    const runner = new TurnRunner({
+      transport: this.#options().transport,
+      session: this.#session(),
+      env: this.#env,
+      signal: this.#turn.signal,
+      message,
+      onEvent: (event, turn) => this.#onEvent(event, turn),
+    });
+
+    const ending = await run(runner);
+    const { usage } = runner.state;
+    const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
+    this.#turn = undefined;
+    this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
+    this.#store.set({ ...IDLE, items: ending.kind === 'reconciled' ? ending.items : finalItems(ending, runner.state) });
+    if (!this.#isClosed) {
+      void this.#refreshTokenStats(usage && usageToStats(usage));
+      this.#options().onTurnEnd?.({ outcome, usage, durationMs: this.#env.now() - startedAt });
+    }
+    return outcome;
+  }
+
+  #onEvent(event: TurnEvent, { message, bootPhase, compacting, liveTurn, outcome }: TurnState): void {
+    if (this.#isClosed) return;
+    this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn });
+    const { onSessionRenamed, onSpecUpdated, onTurnDone } = this.#options();
+    if (event.type === 'session-renamed') onSessionRenamed?.(event.name);
+    else if (event.type === 'spec-updated') onSpecUpdated?.(event.spec, event.warnings);
+    else if (event.type === 'ask-user-question') this.#notify('question');
+    else if (event.type === 'error') this.#notify(outcome === 'error_paused' ? 'paused' : 'error');
+    else if (event.type === 'done') {
+      onTurnDone?.();
+      if (message.status === 'done') this.#notify('done');
+    }
+  }
+
+  #finalMessage(message: AssistantChatItem, ending: TurnEnding): AssistantChatItem {
+    const { translate } = this.#options();
+    const failed = (errorMessage: string): AssistantChatItem => ({ ...message, status: 'error', errorMessage });
+    if (ending.kind === 'lost') return failed(ending.failure?.message ?? translate('chat.connectionLost'));
+    if (ending.kind === 'refused') {
+      const key = blockedErrorMessageKey(ending.failure);
+      return failed(key ? translate(`chat.${key}`) : ending.failure.message);
+    }
+    return message.status === 'streaming' ? { ...message, status: 'done' } : message;
+  }
+
+  async #countDownToRetry(itemId: string): Promise<void> {
+    this.#countdown = new AbortController();
+    const { signal } = this.#countdown;
+    for (let left = AUTO_RETRY_SECONDS; left > 0; left--) {
+      this.#store.set({ autoRetryIn: left });
+      await this.#env.sleepUnlessAborted(1000, signal);
+      if (signal.aborted) return;
+    }
+    this.retryMessage(itemId);
+  }
+
+  async #refreshTokenStats(turnUsage: TokenStats | null): Promise<void> {
+    // If the totals can't be fetched, the turn's own usage is added to the last known ones.
+    const totals = await this.#options()
+      .transport.tokenUsage(this.#session())
+      .catch(() => undefined);
+    const { tokenStats, lastTurn } = this.getState();
+    if (totals) {
+      const share = turnShare(tokenStats, totals);
+      this.#store.set({ tokenStats: totals, lastTurn: tokenTotal(share) > 0 ? share : (turnUsage ?? lastTurn) });
+    } else if (turnUsage) {
+      this.#store.set({ tokenStats: addTokenStats(tokenStats, turnUsage), lastTurn: turnUsage });
+    }
+  }
+
+  #notify(notice: Notice): void {
+    const { translate, appId } = this.#options();
+    const [title, body] = [translate(`turnNotify.${notice}Title`), translate(`turnNotify.${notice}Body`)];
+    this.#env.notify({ title, body, tag: `kivo-builder-${appId}` });
+  }
+
+  /** The items with this message in place of its older version. All other items keep their identity. */
+  #replace(message: AssistantChatItem): readonly BuilderChatItem[] {
+    return this.getState().items.map(item => (item.id === message.id ? message : item));
+  }
+
+  #session(): BuilderSessionRef {
+    const { appId, sessionId } = this.#options();
+    return { appId, sessionId };
+  }
+}
+
+function blockedErrorMessageKey({ message, code }: Failure): 'ulvoActiveError' | 'insufficientCredits' | undefined {
+  if (message === 'ulvo_run_active') return 'ulvoActiveError';
+  return code === 'insufficient_credits' ? 'insufficientCredits' : undefined;
+}

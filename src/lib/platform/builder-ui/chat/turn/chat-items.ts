@@ -1,0 +1,104 @@
+// The messages of the Builder chat, and how they are read from the history that the service replays.
+import { z } from 'zod';
+import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
+
+export type BuilderChatItem = UserChatItem | AssistantChatItem;
+
+export interface UserChatItem {
+  readonly id: string;
+  readonly role: 'user';
+  readonly text: string;
+  /** Never empty. */
+  readonly attachments?: readonly ChatAttachment[] | undefined;
+}
+
+export interface AssistantChatItem {
+  readonly id: string;
+  readonly role: 'assistant';
+  readonly blocks: readonly TranscriptBlock[];
+  readonly status: 'streaming' | 'done' | 'error';
+  readonly errorMessage?: string;
+  /** Why a turn that can be continued has stopped. */
+  readonly stopReason?: 'max_turns' | PauseCode;
+}
+
+/** Error codes of a turn that was paused rather than failed. */
+export const PAUSE_CODES = ['parked_timeout', 'wall_clock', 'stall_timeout'] as const;
+export type PauseCode = (typeof PAUSE_CODES)[number];
+
+export const pauseCodeOf = (code: string | undefined): PauseCode | undefined => PAUSE_CODES.find(each => each === code);
+
+/** The same message with these blocks, streaming again, without its error or stop reason. */
+export const streamingItem = (id: string, blocks: readonly TranscriptBlock[] = []): AssistantChatItem => ({
+  id,
+  role: 'assistant',
+  blocks,
+  status: 'streaming',
+});
+
+/** Skips invalid entries, so that one entry from a newer service doesn't hide all the others. */
+const validEntries = <Entry>(entry: z.ZodType<Entry>) =>
+  z
+    .array(z.unknown())
+    .transform(list => list.flatMap(value => entry.safeParse(value).data ?? []))
+    .catch([]);
+
+/** A missing, null or mistyped field reads as absent. */
+export const lenient = <Value>(field: z.ZodType<Value>) => field.optional().catch(undefined);
+
+const AttachmentSchema = z.object({ id: z.string(), name: z.string(), mimeType: lenient(z.string()) });
+export type ChatAttachment = z.infer<typeof AttachmentSchema>;
+
+export const QuestionsSchema = validEntries(
+  z.object({
+    question: z.string(),
+    header: lenient(z.string()),
+    options: validEntries(z.object({ label: z.string(), description: lenient(z.string()) })),
+    multiSelect: lenient(z.boolean()),
+  }),
+);
+
+export const AnswersSchema = z.record(z.string(), z.coerce.string());
+
+const ToolCallSchema = z.object({
+  name: z.string(),
+  input: z.unknown().optional(),
+  result: z.unknown().optional(),
+  isError: lenient(z.literal(true)),
+});
+
+const BlockSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('text'), text: z.string() }),
+  z.object({ kind: z.literal('thinking'), text: z.string(), durationMs: lenient(z.number()) }),
+  ToolCallSchema.extend({ kind: z.literal('tool') }),
+  z.object({
+    kind: z.literal('question'),
+    questionId: z.string(),
+    questions: QuestionsSchema,
+    answers: lenient(AnswersSchema),
+    status: z.enum(['pending', 'answered']),
+  }),
+]);
+
+const MessageSchema = z.object({
+  id: z.string(),
+  role: z.enum(['user', 'assistant']),
+  text: z.string().catch(''),
+  attachments: validEntries(AttachmentSchema),
+  blocks: validEntries(BlockSchema),
+  tools: validEntries(ToolCallSchema),
+  status: z.enum(['streaming', 'done', 'error']).catch('done'),
+});
+
+/** The chat items for a history replayed by the service. */
+export const readChatHistory = (messages: unknown): BuilderChatItem[] =>
+  validEntries(MessageSchema).parse(messages).map(normalizeBuilderMessage);
+
+function normalizeBuilderMessage(message: z.infer<typeof MessageSchema>): BuilderChatItem {
+  const { id, role, text, attachments, blocks, tools, status } = message;
+  if (role === 'user') return { id, role, text, ...(attachments.length > 0 && { attachments }) };
+  if (blocks.length > 0) return { id, role, blocks, status };
+  // Older messages have only a text and a list of tool names.
+  const textBlocks = text === '' ? [] : [{ kind: 'text', text } as const];
+  return { id, role, blocks: [...textBlocks, ...tools.map(tool => ({ kind: 'tool', ...tool }) as const)], status };
+}

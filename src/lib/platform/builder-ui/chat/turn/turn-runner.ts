@@ -1,0 +1,151 @@
+// Follows one Builder turn to its end, across lost connections.
+import { type Failure, failureOf } from '#platform/runtime/transport/failure.ts';
+import type { BuilderInvokeRequest, BuilderStreamItem } from '#rarezaz/shared/stream-relay.ts';
+import type { BuilderSessionRef, BuilderTransport } from '../../builder-transport.ts';
+import {
+  applyBuilderEvent,
+  newTurnState,
+  parseBuilderEvent,
+  type TurnEvent,
+  type TurnState,
+} from './builder-events.ts';
+import type { ChatEnvironment } from './chat-environment.ts';
+import { type AssistantChatItem, type BuilderChatItem, readChatHistory } from './chat-items.ts';
+
+export const MAX_RESUBSCRIBE_ATTEMPTS = 6;
+
+export type TurnEnding =
+  /** A terminal event arrived; the turn state has the outcome. */
+  | { readonly kind: 'finished' }
+  | { readonly kind: 'cancelled' }
+  /** The service answered the start of the turn with an HTTP error. */
+  | { readonly kind: 'refused'; readonly failure: Failure }
+  /** The stream was lost, but the service has finished the turn. `items` is its whole history. */
+  | { readonly kind: 'reconciled'; readonly items: readonly BuilderChatItem[] }
+  /** The service is unreachable or doesn't know the turn. `failure` is set if starting the turn threw. */
+  | { readonly kind: 'lost'; readonly lastSeq: number; readonly failure?: Failure };
+
+export interface TurnRunnerOptions {
+  readonly transport: BuilderTransport;
+  readonly session: BuilderSessionRef;
+  readonly env: ChatEnvironment;
+  readonly signal: AbortSignal;
+  /** The message that the turn appends to. */
+  readonly message: AssistantChatItem;
+  readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
+}
+
+/** Single use: call one of `send`, `resend` and `attach`. None of them rejects. */
+export class TurnRunner {
+  readonly #options: TurnRunnerOptions;
+  #state: TurnState;
+  #lastSeq = -1;
+
+  constructor(options: TurnRunnerOptions) {
+    this.#options = options;
+    this.#state = newTurnState(options.message);
+  }
+
+  get state(): TurnState {
+    return this.#state;
+  }
+
+  async send(request: BuilderInvokeRequest): Promise<TurnEnding> {
+    const { transport, signal } = this.#options;
+    const failure = await this.#consume(() => transport.invoke(request, { signal }));
+    if (failure?.status !== undefined && !signal.aborted) return { kind: 'refused', failure };
+    if (this.#lastSeq >= 0) await this.#resubscribe();
+    const ending = await this.#followToEnd(request.prompt);
+    return ending.kind === 'lost' && failure ? { ...ending, failure } : ending;
+  }
+
+  /** Retries a prompt whose connection was lost. If it did reach the service, that turn is resumed, not paid twice. */
+  async resend(request: BuilderInvokeRequest, lastSeq: number): Promise<TurnEnding> {
+    const known = await this.#lookUpTurn(request.prompt);
+    if (this.#options.signal.aborted) return { kind: 'cancelled' };
+    if (!known) return this.send(request);
+    if (!known.live) return { kind: 'reconciled', items: known.items };
+    this.#lastSeq = lastSeq;
+    await this.#resubscribe();
+    return this.#followToEnd(request.prompt);
+  }
+
+  /** Replays a turn that was already running, from its first event. */
+  async attach(): Promise<TurnEnding> {
+    await this.#subscribe();
+    if (this.#lastSeq >= 0) await this.#resubscribe();
+    const ending = await this.#followToEnd();
+    if (ending.kind !== 'finished' || this.#state.gotContent) return ending;
+    // The turn ended just before the subscription, so its reply is only in the history.
+    const known = await this.#lookUpTurn();
+    return known && !known.live ? { kind: 'reconciled', items: known.items } : ending;
+  }
+
+  /** Starts new rounds of resubscriptions for as long as the service reports the turn as live. */
+  async #followToEnd(prompt?: string): Promise<TurnEnding> {
+    const { signal } = this.#options;
+    while (!this.#isOver()) {
+      const known = await this.#lookUpTurn(prompt);
+      if (signal.aborted) break;
+      if (!known) return { kind: 'lost', lastSeq: this.#lastSeq };
+      if (!known.live) return { kind: 'reconciled', items: known.items };
+      await this.#resubscribe();
+    }
+    // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
+    return { kind: signal.aborted ? 'cancelled' : 'finished' };
+  }
+
+  /** One round of attempts, with backoff. */
+  async #resubscribe(): Promise<void> {
+    const { env, signal } = this.#options;
+    let attempt = 1;
+    while (attempt <= MAX_RESUBSCRIBE_ATTEMPTS && !this.#isOver()) {
+      await env.waitUntilVisibleAndOnline(signal);
+      await env.sleepUnlessAborted(Math.min(500 * attempt, 2000), signal);
+      if (signal.aborted) return;
+      const failure = await this.#subscribe();
+      // A failure while hidden or offline says nothing about the service, so it doesn't use up an attempt.
+      if (!failure || env.isVisibleAndOnline()) attempt++;
+    }
+  }
+
+  #subscribe(): Promise<Failure | undefined> {
+    const { transport, session, signal, message } = this.#options;
+    // Without a sequence number the whole turn is replayed: drop what it has added so far.
+    if (this.#lastSeq < 0) this.#state = newTurnState(message);
+    return this.#consume(() => transport.subscribe({ ...session, fromSeq: this.#lastSeq }, { signal }));
+  }
+
+  /** Applies a stream's events. Returns its failure instead of throwing. */
+  async #consume(open: () => AsyncIterable<BuilderStreamItem>): Promise<Failure | undefined> {
+    try {
+      for await (const { ev, seq } of open()) {
+        if (seq !== null) this.#lastSeq = Math.max(this.#lastSeq, seq);
+        const event = parseBuilderEvent(ev);
+        this.#state = applyBuilderEvent(this.#state, event);
+        this.#options.onEvent(event, this.#state);
+      }
+      return undefined;
+    } catch (error) {
+      return failureOf(error);
+    }
+  }
+
+  /** The service's view of the session; undefined if it is unreachable or its last user message isn't `prompt`. */
+  async #lookUpTurn(prompt?: string): Promise<{ live: boolean; items: BuilderChatItem[] } | undefined> {
+    const { transport, session } = this.#options;
+    try {
+      const { live, messages } = await transport.turnState(session);
+      const items = readChatHistory(messages);
+      const lastPrompt = items.findLast(item => item.role === 'user')?.text;
+      return prompt === undefined || lastPrompt === prompt ? { live, items } : undefined;
+    } catch {
+      // Reported to the user as a lost connection.
+      return undefined;
+    }
+  }
+
+  #isOver(): boolean {
+    return this.#state.sawTerminal || this.#options.signal.aborted;
+  }
+}
