@@ -9,7 +9,18 @@ const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `
  */
 export const LAYERS = {
   pages: [
-    ...under('rarezaz/renderer', '.', 'builder', 'builder/preview', 'launchpad', 'run', 'updater', 'host', 'routing', 'appearance'),
+    ...under(
+      'rarezaz/renderer',
+      '.',
+      'builder',
+      'builder/preview',
+      'launchpad',
+      'run',
+      'updater',
+      'host',
+      'routing',
+      'appearance',
+    ),
     ...under('src/lib/platform/builder-ui', 'chat', 'chat/progress', 'chat/turn', 'proposals'),
     ...under('src/lib/platform/builder-ui/previews', '.', 'arrangements', 'blocks'),
     ...under('src/lib/platform/builder-ui/workspace', '.', 'versions', 'schedules'),

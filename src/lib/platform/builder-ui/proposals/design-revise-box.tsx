@@ -1,0 +1,51 @@
+import { type ReactNode, useId, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
+import type { DesignViewSize } from './design-option-card.tsx';
+
+const MAX_FEEDBACK_LENGTH = 300;
+
+interface DesignReviseBoxProps {
+  readonly onRevise: (feedback: string) => void;
+  readonly size: DesignViewSize;
+}
+
+/** Asks the Builder for a new round of proposals. */
+export function DesignReviseBox({ onRevise, size }: DesignReviseBoxProps): ReactNode {
+  const t = useTranslations('builder.designs');
+  const id = useId();
+  const [text, setText] = useState('');
+  const { compositionProps, isSubmitEnter } = useImeSafeEnter();
+  const feedback = text.trim();
+  return (
+    <div className={`flex flex-col gap-1.5 ${size === 'lg' ? 'text-[13px]' : 'text-[12px]'}`}>
+      <label htmlFor={id} className="font-semibold">
+        {t('reviseTitle')}
+      </label>
+      <textarea
+        id={id}
+        rows={2}
+        maxLength={MAX_FEEDBACK_LENGTH}
+        placeholder={t('revisePlaceholder')}
+        value={text}
+        onChange={event => setText(event.target.value)}
+        {...compositionProps}
+        onKeyDown={event => {
+          if (!isSubmitEnter(event)) return;
+          event.preventDefault();
+          if (feedback) onRevise(feedback);
+        }}
+        className="resize-none rounded-lg border bg-shell-surface px-2.5 py-1.5 outline-none placeholder:text-shell-faint focus:border-shell-accent focus:shadow-shell-focus"
+      />
+      <ShellButton
+        size={size === 'lg' ? 'md' : 'sm'}
+        disabled={!feedback}
+        onClick={() => onRevise(feedback)}
+        className="self-end"
+      >
+        {t('reviseSubmit')}
+      </ShellButton>
+    </div>
+  );
+}

@@ -1,0 +1,29 @@
+import { useState } from 'react';
+import { useTranslations } from 'use-intl';
+import type { DesignProposal } from '#platform/dsl/document/design-proposals.ts';
+
+/** What the user can do with one round of proposals. The actions are absent while they aren't offered. */
+export interface DesignPick {
+  readonly chosen: string | undefined;
+  readonly pick: ((option: DesignProposal) => void) | undefined;
+  readonly revise: ((feedback: string) => void) | undefined;
+}
+
+/** Both actions send an ordinary chat message, and only one of them can be taken. */
+export function useDesignPick(send: ((text: string) => void) | undefined): DesignPick {
+  const t = useTranslations('builder.designs');
+  const [chosen, setChosen] = useState<string>();
+  const [isRevised, setIsRevised] = useState(false);
+  if (!send || chosen !== undefined || isRevised) return { chosen, pick: undefined, revise: undefined };
+  return {
+    chosen,
+    pick({ id, name }) {
+      setChosen(id);
+      send(t('pickPrompt', { id, name }));
+    },
+    revise(feedback) {
+      setIsRevised(true);
+      send(t('revisePrompt', { feedback }));
+    },
+  };
+}
