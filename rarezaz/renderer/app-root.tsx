@@ -8,21 +8,21 @@ import { invalidateCloudMe } from './host/cloud-me.ts';
 import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
 import { screenFor } from './routing/routes.ts';
 import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
-import type { AppRunView } from './run/app-run-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 
 // Code-split: the app renderer is most of the bundle, and the launchpad doesn't need it.
 const loadRunView = () => import('./run/app-run-view.tsx');
+const loadBuilderView = () => import('./builder/builder-view.tsx');
 // In an app's window, start loading the chunk before the first render.
 if (screenFor(currentRoute()).kind === 'app') void loadRunView();
 
 /** Undefined until loaded. Not `React.lazy`: Suspense delays the reveal by 300 ms after showing a fallback. */
-function useRunView(isWanted: boolean): typeof AppRunView | undefined {
-  const [module, setModule] = useState<{ readonly AppRunView: typeof AppRunView }>();
+function useLazyModule<Module>(load: () => Promise<Module>, isWanted: boolean): Module | undefined {
+  const [module, setModule] = useState<Module>();
   useEffect(() => {
-    if (isWanted) void loadRunView().then(setModule);
-  }, [isWanted]);
-  return module?.AppRunView;
+    if (isWanted) void load().then(setModule);
+  }, [load, isWanted]);
+  return module;
 }
 
 /** The root component of every window; the route selects the screen. */
@@ -60,23 +60,32 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
   );
 
   const screen = screenFor(route);
-  const RunView = useRunView(screen.kind === 'app');
+  const RunView = useLazyModule(loadRunView, screen.kind === 'app')?.AppRunView;
+  const BuilderView = useLazyModule(loadBuilderView, screen.kind === 'builder')?.BuilderView;
+  const navigation = { onBack: () => setRoute('/'), setRoute };
   return (
     <div data-shell-scheme={scheme} className="flex h-full flex-col bg-shell-bg text-shell-fg">
       <DialogHost>
         <UpgradeBanner degradedCount={0} {...upgrade} />
-        {screen.kind === 'app' ? (
-          RunView && (
-            <RunView
-              key={screen.key}
-              appId={screen.appId}
-              sessionId={screen.sessionId}
-              isStandalone={isStandalone}
-              onBack={() => setRoute('/')}
-              setRoute={setRoute}
-            />
-          )
-        ) : (
+        {screen.kind === 'app' && RunView && (
+          <RunView
+            key={screen.key}
+            appId={screen.appId}
+            sessionId={screen.sessionId}
+            isStandalone={isStandalone}
+            {...navigation}
+          />
+        )}
+        {screen.kind === 'builder' && BuilderView && (
+          <BuilderView
+            key={screen.key}
+            appId={screen.appId}
+            sessionId={screen.sessionId}
+            cloud={cloud}
+            {...navigation}
+          />
+        )}
+        {screen.kind === 'launcher' && (
           <LauncherScreen
             host={host}
             cloud={cloud}

@@ -1,7 +1,8 @@
 /** What a window shows. */
 export type Screen =
   | {
-      readonly kind: 'app';
+      /** A running app, or the Builder with `sessionId` as its chat session. */
+      readonly kind: 'app' | 'builder';
       readonly appId: string;
       readonly sessionId: string | undefined;
       /** React key: switching app or session remounts the screen. */
@@ -14,17 +15,17 @@ const LAUNCHER: Screen = { kind: 'launcher', pendingInstall: undefined };
 
 /** The first matching pattern wins. Segments are passed still percent-encoded. */
 const ROUTES: readonly (readonly [pattern: RegExp, screen: (...segments: string[]) => Screen])[] = [
-  [
-    /^\/app\/([^/]+)(?:\/s\/([^/]+))?$/,
-    (app, session) => ({
-      kind: 'app',
-      appId: decodeURIComponent(app),
-      sessionId: session && decodeURIComponent(session),
-      key: `${app}:${session ?? ''}`,
-    }),
-  ],
+  [/^\/app\/([^/]+)(?:\/s\/([^/]+))?$/, (app, session) => sessionScreen('app', app, session)],
+  [/^\/build\/([^/]+)(?:\/s\/([^/]+))?$/, (app, session) => sessionScreen('builder', app, session)],
   [/^\/install\/([^/]+)$/, app => ({ kind: 'launcher', pendingInstall: decodeURIComponent(app) })],
 ];
+
+const sessionScreen = (kind: 'app' | 'builder', app: string, session: string | undefined): Screen => ({
+  kind,
+  appId: decodeURIComponent(app),
+  sessionId: session && decodeURIComponent(session),
+  key: `${app}:${session ?? ''}`,
+});
 
 /** Unknown routes show the launcher. */
 export function screenFor(route: string): Screen {
@@ -41,9 +42,10 @@ export function screenFor(route: string): Screen {
 }
 
 /** The route of an app. Without a session id, the host picks the session. */
-export const appRoute = (appId: string, sessionId?: string): string =>
-  `/app/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;
+export const appRoute = (appId: string, sessionId?: string): string => `/app/${sessionPath(appId, sessionId)}`;
 
-/** The route of an app's Builder. Without a session id, the service picks the session. */
-export const builderRoute = (appId: string, sessionId?: string): string =>
-  `/build/${encodeURIComponent(appId)}${sessionId ? `/s/${encodeURIComponent(sessionId)}` : ''}`;
+/** The route of an app's Builder. Without a session id, it opens the current Builder session. */
+export const builderRoute = (appId: string, sessionId?: string): string => `/build/${sessionPath(appId, sessionId)}`;
+
+const sessionPath = (appId: string, sessionId?: string): string =>
+  encodeURIComponent(appId) + (sessionId ? `/s/${encodeURIComponent(sessionId)}` : '');

@@ -9,8 +9,8 @@ import { BackButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { TitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
-import { tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { useCloudMe } from '../host/cloud-me.ts';
+import { openOutside } from '../host/open-outside.ts';
 import { createRarezazBridge } from '../host/rarezaz-bridge.ts';
 import { rarezazRuntimeTransport } from '../host/runtime-transport.ts';
 import { UpgradeBanner } from '../updater/upgrade-banner.tsx';
@@ -113,11 +113,6 @@ function AppTitleBar({ name, onBack, children }: AppTitleBarProps): ReactNode {
     </TitleBar>
   );
 }
-
-/** Apps can only navigate away by opening an http(s) URL in the browser. */
-const openOutside = (target: string): void => {
-  if (/^https?:/i.test(target)) tellHost('shell.openExternal', { url: target });
-};
 
 /** On their own device the user has all of the app's roles. */
 function useViewerRecord({ spec, opened }: ReadyApp): PageViewer {

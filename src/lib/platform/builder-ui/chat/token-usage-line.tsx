@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useLocale, useTranslations } from 'use-intl';
 import { formatCompact, formatCount } from '#platform/ui-kit/format/format-number.ts';
 import type { TokenStats } from '#rarezaz/shared/builder.ts';
-import { addTokenStats, cacheHitRate, tokenTotal } from './turn/token-stats.ts';
+import { addTokenStats, cacheHitRate, tokenTotal } from '#rarezaz/shared/token-stats.ts';
 
 interface TokenFigures {
   readonly stats: TokenStats;

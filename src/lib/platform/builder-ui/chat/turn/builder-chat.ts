@@ -4,6 +4,7 @@ import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
 import type { Failure } from '#platform/runtime/transport/failure.ts';
 import { EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
+import { addTokenStats, tokenTotal, turnShare, type Usage, usageToStats } from '#rarezaz/shared/token-stats.ts';
 import type { BuilderSessionRef, BuilderTransport } from '../../builder-transport.ts';
 import type { TurnEvent, TurnState } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
@@ -15,7 +16,6 @@ import {
   streamingItem,
   type UserChatItem,
 } from './chat-items.ts';
-import { addTokenStats, tokenTotal, turnShare, type Usage, usageToStats } from './token-stats.ts';
 import { type TurnEnding, TurnRunner } from './turn-runner.ts';
 
 export const AUTO_RETRY_SECONDS = 10;

@@ -10,6 +10,7 @@ import {
   type TranscriptBlock,
 } from '#platform/agent/transcript-blocks.ts';
 import type { TokenStats } from '#rarezaz/shared/builder.ts';
+import { type Usage, UsageSchema, usageToStats } from '#rarezaz/shared/token-stats.ts';
 import {
   AnswersSchema,
   type AssistantChatItem,
@@ -18,7 +19,6 @@ import {
   QuestionsSchema,
   streamingItem,
 } from './chat-items.ts';
-import { type Usage, UsageSchema, usageToStats } from './token-stats.ts';
 
 /** Everything known about one turn from its events so far. */
 export interface TurnState {

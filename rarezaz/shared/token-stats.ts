@@ -1,5 +1,6 @@
+// Arithmetic on the token counts of Builder turns and sessions.
 import { z } from 'zod';
-import type { TokenStats } from '#rarezaz/shared/builder.ts';
+import type { TokenStats } from './builder.ts';
 
 const count = z.number().optional().catch(undefined);
 

@@ -1,0 +1,92 @@
+import { Ellipsis, ExternalLink, Globe, Play } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
+import { debugModeMenuItems, useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
+import { BackButton, ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { ShellDropdownMenu, type ShellMenuItem } from '#platform/ui-kit/controls/shell-dropdown-menu.tsx';
+import { Pill } from '#platform/ui-kit/controls/status.tsx';
+import { TitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
+import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
+import type { AppRecord } from '#rarezaz/shared/app-console.ts';
+import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
+import { tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { type RunAction, RunButton } from './preview/run-button.tsx';
+
+export function BackTitleBar({ onBack, children }: { onBack: () => void; children?: ReactNode }): ReactNode {
+  const t = useTranslations('rarezaz.builder');
+  return (
+    <TitleBar>
+      <TitleBarGroup>
+        <BackButton label={t('myApps')} onClick={onBack} />
+      </TitleBarGroup>
+      {children}
+    </TitleBar>
+  );
+}
+
+export interface BuilderTitleBarProps {
+  readonly opened: OpenedBuilder;
+  /** Undefined until the workspace has loaded. */
+  readonly app: AppRecord | undefined;
+  readonly run: RunAction;
+  readonly webBuilderUrl: string;
+  readonly isAdmin: boolean;
+  readonly onBack: () => void;
+  /** The workspace tabs. */
+  readonly children: ReactNode;
+}
+
+export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
+  const { opened, app, run, webBuilderUrl, isAdmin, onBack, children } = props;
+  const t = useTranslations('rarezaz.builder');
+  const name = app?.name || opened.app.name || t('untitled');
+  const isWebApp = opened.target === 'web';
+  const debugItems = debugModeMenuItems(isAdmin, useDebugMode());
+  const openInBrowser = (url: string) => () => tellHost('shell.openExternal', { url });
+  const moreItems: ShellMenuItem[] = [
+    { label: t('openBuilderWeb'), icon: <ExternalLink size={14} />, onSelect: openInBrowser(webBuilderUrl) },
+    { label: t('openWeb'), icon: <Globe size={14} />, onSelect: openInBrowser(opened.landingUrl) },
+    ...(isAdmin ? [{ kind: 'separator' } as const, ...debugItems] : []),
+  ];
+  return (
+    <BackTitleBar onBack={onBack}>
+      <TitleSeparator />
+      <AppIcon
+        name={name}
+        imageUrl={app?.iconImageUrl}
+        emoji={app?.iconEmoji}
+        className="size-5"
+        rounded="rounded-[6px]"
+        textClassName="text-[11px]"
+      />
+      <h1 title={name} className="min-w-12 truncate font-semibold text-[13px]">
+        {name}
+      </h1>
+      <Pill>{isWebApp ? t('targetWeb') : t('targetRarezaz')}</Pill>
+      <TitleBarGroup className="mx-auto">{children}</TitleBarGroup>
+      <TitleBarGroup>
+        <RunButton run={run} variant="accent">
+          {isWebApp ? <Globe size={13} /> : <Play size={12} fill="currentColor" />}
+          {isWebApp ? t('openWeb') : t('run')}
+        </RunButton>
+        <ShellDropdownMenu
+          items={moreItems}
+          width={240}
+          trigger={({ open, toggle }) => (
+            <ShellButton
+              variant="ghost"
+              iconOnly
+              aria-label={t('more')}
+              title={t('more')}
+              aria-haspopup="menu"
+              aria-expanded={open}
+              onClick={toggle}
+            >
+              <Ellipsis size={16} />
+            </ShellButton>
+          )}
+        />
+      </TitleBarGroup>
+    </BackTitleBar>
+  );
+}

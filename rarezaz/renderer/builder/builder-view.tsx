@@ -1,0 +1,167 @@
+import { type ReactNode, useMemo, useState } from 'react';
+import { useTranslations } from 'use-intl';
+import { BuilderChatPanel } from '#platform/builder-ui/chat/builder-chat-panel.tsx';
+import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
+import { BuilderWorkspaceTabs, type WorkspaceTab } from '#platform/builder-ui/workspace/builder-workspace-tabs.tsx';
+import { useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
+import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { type NewAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
+import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
+import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { builderTransport } from '../host/builder-transport.ts';
+import { useCloudMe } from '../host/cloud-me.ts';
+import type { SetRoute } from '../routing/use-hash-route.ts';
+import { BuilderStatusBar } from './builder-status-bar.tsx';
+import { BackTitleBar, BuilderTitleBar } from './builder-title-bar.tsx';
+import { type LoadedDraft, loadDraft } from './preview/load-draft.ts';
+import { PreviewColumn } from './preview/preview-column.tsx';
+import type { RunAction } from './preview/run-button.tsx';
+import { SessionMenu, useBuilderSessions } from './session-menu.tsx';
+import { type BuilderDraft, type DraftActions, useBuilderDraft } from './use-builder-draft.ts';
+import { useAppWorkspace, useSchedulesBadge, useTierAccess } from './use-service-data.ts';
+import { WorkspacePanel } from './workspace-panel.tsx';
+
+export interface BuilderViewProps {
+  readonly appId: string;
+  /** Undefined for the app's current Builder session. */
+  readonly sessionId: string | undefined;
+  readonly cloud: CloudStatus;
+  readonly onBack: () => void;
+  readonly setRoute: SetRoute;
+}
+
+/** The Builder screen of one app and session: chat, live preview and the workspace tabs. */
+export function BuilderView(props: BuilderViewProps): ReactNode {
+  const { appId, sessionId, onBack } = props;
+  const t = useTranslations('rarezaz.builder');
+  const [firstPrompt] = useState(() => takeNewAppPrompt(appId));
+  const { draft, failure: openFailure, actions } = useBuilderDraft(appId, sessionId);
+  const loaded = useMemo(() => loadDraft(draft?.spec), [draft?.spec]);
+  const failure = loaded.kind === 'failed' ? loaded.message : openFailure;
+  return (
+    <div className="host-chrome flex min-h-0 flex-1 flex-col">
+      {draft && failure === undefined ? (
+        <OpenBuilder {...props} {...{ draft, loaded, actions, firstPrompt }} />
+      ) : (
+        <>
+          <BackTitleBar onBack={onBack} />
+          {failure === undefined ? (
+            <EmptyText>{t('loading')}</EmptyText>
+          ) : (
+            <ShellBanner className="m-6">{failure}</ShellBanner>
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface OpenBuilderProps extends BuilderViewProps {
+  readonly draft: BuilderDraft;
+  readonly loaded: LoadedDraft;
+  readonly actions: DraftActions;
+  readonly firstPrompt: NewAppPrompt | undefined;
+}
+
+function OpenBuilder(props: OpenBuilderProps): ReactNode {
+  const { appId, cloud, onBack, setRoute, draft, loaded, actions, firstPrompt } = props;
+  const { opened } = draft;
+  const t = useTranslations('rarezaz.builder');
+  const [tab, setTab] = useState<WorkspaceTab>('build');
+  const [unsentPrompt, setUnsentPrompt] = useState(firstPrompt?.prompt);
+  const [runFailure, setRunFailure] = useState<string>();
+  const user = useCloudMe(cloud.loggedIn);
+  const isAdmin = user?.role === 'admin';
+  const isDebugging = useDebugMode() && isAdmin;
+  const workspace = useAppWorkspace(appId, cloud.loggedIn);
+  const schedules = useSchedulesBadge(appId, cloud.loggedIn, tab === 'schedules');
+  const [tierAccess, refreshTierAccess] = useTierAccess(cloud.loggedIn);
+  const sessions = useBuilderSessions(appId, opened.builderSession);
+  const signedOutText = cloud.loggedIn ? undefined : t('signedOut');
+  const webBuilderUrl = `${cloud.baseUrl}/build/${encodeURIComponent(appId)}`;
+
+  const isWebApp = opened.target === 'web';
+  const run: RunAction = {
+    disabledReason:
+      isWebApp || opened.app.compatible ? undefined : t('needsHost', { version: opened.app.minHostVersion }),
+    start() {
+      setRunFailure(undefined);
+      if (isWebApp) tellHost('shell.openExternal', { url: opened.landingUrl });
+      else invokeHost('apps.openWindow', { appId }).catch((error: Error) => setRunFailure(error.message));
+    },
+  };
+
+  function onTurnEnd(end: BuilderTurnEnd): void {
+    actions.recordTurn(end);
+    for (const refresh of [refreshTierAccess, workspace.refresh, schedules.refresh]) refresh();
+  }
+
+  return (
+    <>
+      <BuilderTitleBar app={workspace.data?.app} {...{ opened, run, webBuilderUrl, isAdmin, onBack }}>
+        <BuilderWorkspaceTabs
+          tab={tab}
+          onSelectTab={setTab}
+          currentVersionNumber={workspace.data?.currentVersionNumber ?? null}
+          scheduleCount={schedules.count}
+          schedulesAlertCount={schedules.alertCount}
+          memberRequests={workspace.data?.app.memberRequests ?? 0}
+        />
+      </BuilderTitleBar>
+      {signedOutText && (
+        <ShellBanner tone="warning" className="m-3 shrink-0">
+          {signedOutText}
+        </ShellBanner>
+      )}
+      {runFailure && (
+        <ShellBanner className="m-3 shrink-0" onDismiss={() => setRunFailure(undefined)}>
+          {runFailure}
+        </ShellBanner>
+      )}
+      {tab !== 'build' && (
+        <main className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+          {cloud.loggedIn && (
+            <WorkspacePanel {...{ tab, appId, draft, loaded, actions, workspace, webBuilderUrl, setRoute }} />
+          )}
+        </main>
+      )}
+      {/* Hidden rather than unmounted, so that a running turn continues under the other tabs. */}
+      <div hidden={tab !== 'build'} className="flex min-h-0 flex-1">
+        <div className="flex w-[380px] shrink-0 flex-col border-r">
+          <SessionMenu appId={appId} sessions={sessions} setRoute={setRoute} />
+          <BuilderChatPanel
+            key={opened.builderSession.id}
+            transport={builderTransport}
+            appId={appId}
+            sessionId={opened.builderSession.id}
+            initialMessages={opened.initialMessages}
+            liveTurnActive={opened.liveTurnActive}
+            initialTokenStats={opened.initialTokenStats}
+            initialModelTier={firstPrompt?.modelTier ?? opened.modelTier}
+            tierAccess={tierAccess?.tiers}
+            creditBalanceMicro={tierAccess?.creditBalanceMicro}
+            showRaw={isDebugging}
+            disabledReason={signedOutText}
+            autoStartPrompt={unsentPrompt}
+            onAutoStarted={() => setUnsentPrompt(undefined)}
+            onSpecUpdated={actions.updateSpec}
+            onSessionRenamed={sessions.renameCurrent}
+            onTurnDone={actions.syncFromCloud}
+            onTurnEnd={onTurnEnd}
+          />
+        </div>
+        <PreviewColumn
+          opened={opened}
+          rawSpec={draft.spec}
+          loaded={loaded}
+          warnings={draft.warnings}
+          previewCounter={draft.previewCounter}
+          onRefresh={actions.restartPreview}
+          app={workspace.data?.app}
+          {...{ user, isDebugging, run }}
+        />
+      </div>
+      <BuilderStatusBar workspace={workspace.data} {...{ draft, loaded, isDebugging }} />
+    </>
+  );
+}

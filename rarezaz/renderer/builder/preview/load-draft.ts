@@ -1,0 +1,23 @@
+import {
+  loadSpecEnvelope,
+  SpecEnvelopeUnsupportedError,
+  type SpecLoadResult,
+} from '#platform/dsl/loading/load-spec.ts';
+import { failureOf } from '#platform/runtime/transport/failure.ts';
+
+export type LoadedDraft =
+  | ({ readonly kind: 'loaded' } & SpecLoadResult)
+  | { readonly kind: 'none' }
+  /** Written for a newer host. */
+  | { readonly kind: 'unsupported' }
+  | { readonly kind: 'failed'; readonly message: string };
+
+export function loadDraft(spec: unknown): LoadedDraft {
+  if (spec === undefined || spec === null) return { kind: 'none' };
+  try {
+    return { kind: 'loaded', ...loadSpecEnvelope(spec) };
+  } catch (error) {
+    if (error instanceof SpecEnvelopeUnsupportedError) return { kind: 'unsupported' };
+    return { kind: 'failed', message: failureOf(error).message };
+  }
+}

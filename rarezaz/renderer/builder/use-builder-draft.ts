@@ -1,0 +1,94 @@
+// The app that the Builder screen has open: its draft, and the host calls that keep the local preview in step with it.
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
+import type { OpenedBuilder, TokenStats } from '#rarezaz/shared/builder.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { addTokenStats, usageToStats } from '#rarezaz/shared/token-stats.ts';
+
+export interface BuilderDraft {
+  readonly opened: OpenedBuilder;
+  /** As the service sent it, not yet loaded. */
+  readonly spec: unknown;
+  /** From the last spec update. */
+  readonly warnings: readonly string[];
+  /** Each increment restarts the preview. */
+  readonly previewCounter: number;
+  /** Each increment is a new `builder.open`. */
+  readonly openCounter: number;
+  readonly tokenStats: TokenStats;
+  /** ISO 8601. */
+  readonly syncedAt: string | undefined;
+}
+
+export interface DraftActions {
+  /** Loads the draft from the service again, after a rollback. */
+  reopen(): void;
+  /** Keeps the earlier warnings unless new ones are given. */
+  updateSpec(spec: unknown, warnings?: readonly string[]): void;
+  restartPreview(): void;
+  /** Copies the app's rows and assets from the service into the local preview. */
+  syncFromCloud(): void;
+  recordTurn(end: BuilderTurnEnd): void;
+}
+
+type DraftResult = { draft: BuilderDraft | undefined; failure: string | undefined; actions: DraftActions };
+
+export function useBuilderDraft(appId: string, sessionId: string | undefined): DraftResult {
+  const [draft, setDraft] = useState<BuilderDraft>();
+  const [failure, setFailure] = useState<string>();
+  // Opens and spec updates share one counter, so that a slow reply can't replace a newer draft.
+  const latestRequest = useRef(0);
+
+  const open = useCallback(async () => {
+    const request = ++latestRequest.current;
+    const opened = await invokeHost('builder.open', { appId, sessionId });
+    if (request === latestRequest.current) setDraft(before => draftOf(opened, before));
+  }, [appId, sessionId]);
+  const reopen = useCallback(() => void open().catch((error: Error) => setFailure(error.message)), [open]);
+  useEffect(reopen, [reopen]);
+
+  const restartPreview = (patch?: Partial<BuilderDraft>) =>
+    setDraft(before => before && { ...before, ...patch, previewCounter: before.previewCounter + 1 });
+
+  async function updateSpec(spec: unknown, warnings?: readonly string[]): Promise<void> {
+    const request = ++latestRequest.current;
+    // Install first: the restarted preview calls operations and reads collections that only the new draft declares.
+    await invokeHost('builder.previewSpec', { appId, spec }).catch(logFailure('preview install'));
+    if (request === latestRequest.current) restartPreview({ spec, ...(warnings && { warnings }) });
+  }
+
+  const syncFromCloud = () =>
+    invokeHost('builder.syncFromCloud', { appId }).then(
+      () => restartPreview({ syncedAt: new Date().toISOString() }),
+      logFailure('draft sync'),
+    );
+
+  function recordTurn({ outcome, usage }: BuilderTurnEnd): void {
+    if (usage) {
+      setDraft(before => before && { ...before, tokenStats: addTokenStats(before.tokenStats, usageToStats(usage)) });
+    }
+    // The turn's last spec updates and its usage were lost with the stream; only the service has them.
+    if (outcome === 'reconciled') open().then(syncFromCloud, logFailure('draft reload'));
+  }
+
+  const actions: DraftActions = {
+    reopen,
+    updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
+    restartPreview: () => restartPreview(),
+    syncFromCloud: () => void syncFromCloud(),
+    recordTurn,
+  };
+  return { draft, failure, actions };
+}
+
+const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): BuilderDraft => ({
+  opened,
+  spec: opened.spec,
+  warnings: [],
+  previewCounter: (before?.previewCounter ?? 0) + 1,
+  openCounter: (before?.openCounter ?? 0) + 1,
+  tokenStats: opened.initialTokenStats,
+  syncedAt: before?.syncedAt,
+});
+
+export const logFailure = (what: string) => (error: unknown) => console.warn(`[kivo] ${what} failed:`, error);

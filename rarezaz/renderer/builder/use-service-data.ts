@@ -1,0 +1,108 @@
+// What the Builder screen reads from the service besides the draft. Each is fetched on sign-in and on `refresh`.
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { requestApp } from '#platform/builder-ui/api/app-api.ts';
+import { rememberSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
+import type { AppRecord, AppWorkspace, SchedulesReply } from '#rarezaz/shared/app-console.ts';
+import type { TierAccess } from '#rarezaz/shared/cloud.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+
+export interface WorkspaceState {
+  readonly data: AppWorkspace | undefined;
+  /** Why the last fetch failed. `data` keeps its previous value. */
+  readonly error: string | undefined;
+  readonly refresh: () => void;
+  /** Applies a change that the service has confirmed, without fetching again. */
+  readonly patch: (fields: Partial<AppWorkspace>) => void;
+  readonly patchApp: (fields: Partial<AppRecord>) => void;
+}
+
+export function useAppWorkspace(appId: string, isSignedIn: boolean): WorkspaceState {
+  const [data, setData] = useState<AppWorkspace>();
+  const [error, setError] = useState<string>();
+  const refresh = useRefresh(
+    isSignedIn,
+    useCallback(() => requestApp<AppWorkspace>(appId, 'GET', '/workspace'), [appId]),
+    useCallback(reply => {
+      setError(reply.ok ? undefined : reply.message);
+      if (reply.ok && reply.body.app) setData(reply.body as AppWorkspace);
+    }, []),
+  );
+  return {
+    data,
+    error,
+    refresh,
+    patch: fields => setData(before => before && { ...before, ...fields }),
+    patchApp: fields => setData(before => before && { ...before, app: { ...before.app, ...fields } }),
+  };
+}
+
+export interface SchedulesBadge {
+  readonly count: number | null;
+  /** The number of disabled tasks, or 0 once the user has seen exactly these. */
+  readonly alertCount: number;
+  readonly refresh: () => void;
+}
+
+export function useSchedulesBadge(appId: string, isSignedIn: boolean, isTabOpen: boolean): SchedulesBadge {
+  const storageKey = `kivo.builder.schedulesSeen.${appId}`;
+  const [summary, setSummary] = useState<{ readonly count: number; readonly disabledIds: readonly string[] }>();
+  const [seen, setSeen] = useState(() => withStorage(storage => storage.getItem(storageKey)) ?? '');
+  const refresh = useRefresh(
+    isSignedIn,
+    useCallback(() => requestApp<SchedulesReply>(appId, 'GET', '/schedules'), [appId]),
+    useCallback(
+      reply => {
+        if (!reply.ok) return;
+        const { tasks, quota } = reply.body;
+        const list: SchedulesReply['tasks'] = Array.isArray(tasks) ? tasks : [];
+        if (list === tasks && quota) rememberSchedules(appId, { tasks, quota });
+        const disabledIds = list.filter(({ enabled }) => enabled === false).map(({ id }) => id);
+        setSummary({ count: list.length, disabledIds: disabledIds.sort() });
+      },
+      [appId],
+    ),
+  );
+
+  const signature = summary?.disabledIds.join(',');
+  useEffect(() => {
+    if (!isTabOpen || signature === undefined) return;
+    withStorage(storage => storage.setItem(storageKey, signature));
+    setSeen(signature);
+  }, [isTabOpen, signature, storageKey]);
+
+  const alertCount = summary && signature !== seen ? summary.disabledIds.length : 0;
+  return { count: summary?.count ?? null, alertCount, refresh };
+}
+
+function withStorage<Result>(use: (storage: Storage) => Result): Result | undefined {
+  try {
+    return use(localStorage);
+  } catch {
+    // Without storage, the alert just shows again on the next visit.
+    return undefined;
+  }
+}
+
+export function useTierAccess(isSignedIn: boolean): readonly [TierAccess | undefined, refresh: () => void] {
+  const [access, setAccess] = useState<TierAccess>();
+  const apply = useCallback((reply: TierAccess | undefined) => setAccess(before => reply ?? before), []);
+  return [access, useRefresh(isSignedIn, fetchTierAccess, apply)];
+}
+
+// After a failure the picker keeps its last rows; the service checks the tier of each turn anyway.
+const fetchTierAccess = () => invokeHost('cloud.tierAccess').catch(() => undefined);
+
+/** Fetches when the user is or becomes signed in, and returns a function that refetches. Stale replies are dropped. */
+function useRefresh<Reply>(
+  isSignedIn: boolean,
+  fetch: () => Promise<Reply>,
+  apply: (reply: Reply) => void,
+): () => void {
+  const latest = useRef(0);
+  const refresh = useCallback(() => {
+    const request = ++latest.current;
+    if (isSignedIn) void fetch().then(reply => request === latest.current && apply(reply));
+  }, [isSignedIn, fetch, apply]);
+  useEffect(refresh, [refresh]);
+  return refresh;
+}
