@@ -6,6 +6,7 @@ import type { DeviceAgentInvoke } from '#rarezaz/main/cloud/stream-endpoints.ts'
 import type { AppVersion, VersionSource } from '#rarezaz/shared/app-console.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import type { BuilderInvokeRequest } from '#rarezaz/shared/stream-relay.ts';
+import { BuilderTranscript } from './builder-transcript.ts';
 import { type ConsoleState, createConsoleState } from './console-state.ts';
 import { PackageSigner } from './package-signer.ts';
 import { Turn, type TurnEvents } from './turn.ts';
@@ -80,6 +81,7 @@ export class ServiceState {
   publicSharing = true;
   remixEnabled = true;
 
+  readonly #builderTranscripts = new Map<string, BuilderTranscript>();
   readonly #userIdsByToken = new Map<string, string>();
 
   constructor({ scripts, signingKey }: ServiceOptions) {
@@ -148,6 +150,13 @@ export class ServiceState {
     const app = this.apps.get(appId);
     if (!app) return;
     app.published = { versionId: versionId ?? draftVersionId(app), versionNumber: app.versions.length, spec: app.spec };
+  }
+
+  builderTranscript(appId: string, sessionId: string): BuilderTranscript {
+    return this.#builderTranscripts.getOrInsertComputed(
+      builderTurnKey(appId, sessionId),
+      () => new BuilderTranscript(),
+    );
   }
 
   /** Replaces an earlier turn with the same key. */

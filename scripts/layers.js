@@ -53,17 +53,7 @@ export const LAYERS = {
   ],
 
   host: [
-    ...under(
-      'demo-service',
-      'start.ts',
-      'run-demo.ts',
-      'demo-service.ts',
-      'scripted',
-      'routes',
-      'builder',
-      'console',
-      '.',
-    ),
+    ...under('demo-service', 'start.ts', 'run-demo.ts', 'demo-service.ts', 'scripted', 'routes', 'console', '.'),
     ...under(
       'rarezaz/main',
       'index.ts',

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Scripts, ServiceState } from '../service-state.ts';
+import { builderConversation } from './builder-conversation.ts';
 
 /** The scripted answers of `npm run dev` and the tests. Each call returns a new object, which a test may modify. */
 export const createScripts = (): Scripts => ({
@@ -19,11 +20,7 @@ export const createScripts = (): Scripts => ({
     { type: 'result', text: `You said: ${prompt}` },
     { type: 'done' },
   ],
-  builder: ({ prompt }) => [
-    { type: 'assistant-text', text: `You asked for: ${prompt}` },
-    { type: 'result', subtype: 'success' },
-    { type: 'done' },
-  ],
+  builder: builderConversation,
   sessionName: text => text.slice(0, 40),
 });
 
