@@ -50,13 +50,13 @@ export function MemberList({ members, roles, actions }: MemberListProps): ReactN
             placeholder={t('searchPlaceholder')}
             aria-label={t('searchPlaceholder')}
             onChange={event => setSearch(event.target.value)}
-            className="ml-auto w-48"
+            className="ml-auto w-56"
           />
         )}
       </div>
       <ul className="mt-1 -mb-3 divide-y">
         <BatchedItems items={rows} spacer="li">
-          {({ key, member }) => <MemberRow key={key} member={member} roles={roles} actions={actions} />}
+          {({ key, member }, _, position) => <MemberRow key={key} {...{ member, roles, actions }} {...position} />}
         </BatchedItems>
       </ul>
     </>

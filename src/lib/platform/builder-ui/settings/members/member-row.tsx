@@ -1,5 +1,6 @@
 import { memo, type ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
+import type { SetPosition } from '#app-renderer/widgets/batched-items.tsx';
 import { TimeText } from '#app-renderer/widgets/time-text.tsx';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import { SettingsHint } from '#platform/ui-kit/controls/settings-kit.tsx';
@@ -9,7 +10,7 @@ import type { MemberListItem, MemberStatus } from '#rarezaz/shared/app-console.t
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';
 import type { MemberActions } from './use-members.ts';
 
-export interface MemberRowProps {
+export interface MemberRowProps extends Partial<SetPosition> {
   readonly member: MemberListItem;
   readonly roles: readonly DeclaredRole[];
   readonly actions: MemberActions;
@@ -22,11 +23,11 @@ const STATUS_TONES: Readonly<Record<MemberStatus, PillTone>> = {
   disabled: 'neutral',
 };
 
-export const MemberRow = memo(function MemberRow({ member, roles, actions }: MemberRowProps): ReactNode {
+export const MemberRow = memo(function MemberRow({ member, roles, actions, ...position }: MemberRowProps): ReactNode {
   const t = useTranslations('console.detail.members');
   const { name, email, status } = member;
   return (
-    <li className="flex flex-col gap-2 py-3">
+    <li {...position} className="flex flex-col gap-2 py-3">
       <div className="flex items-center gap-1.5">
         <div className="min-w-0 flex-1 select-text">
           <p className="truncate font-semibold">{name || email}</p>
@@ -48,7 +49,7 @@ export const MemberRow = memo(function MemberRow({ member, roles, actions }: Mem
   );
 });
 
-function MemberButtons({ member, actions }: Omit<MemberRowProps, 'roles'>): ReactNode {
+function MemberButtons({ member, actions }: Pick<MemberRowProps, 'member' | 'actions'>): ReactNode {
   const t = useTranslations('console.detail.members');
   const { confirm } = useDialogs();
   const activate = () => actions.updateMember(member, { status: 'active' });

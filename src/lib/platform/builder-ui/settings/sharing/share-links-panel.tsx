@@ -62,7 +62,7 @@ function AppShareLinks({ appId }: ShareLinksPanelProps): ReactNode {
 function LinkRow({ link, share }: { readonly link: ShareLink; readonly share: ShareLinks }): ReactNode {
   const t = useTranslations('builder.share');
   return (
-    <li className="flex items-center gap-1.5 border-t pt-2.5">
+    <li className="flex items-baseline gap-1.5 border-t pt-2.5">
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         {link.url ? (
           <input
