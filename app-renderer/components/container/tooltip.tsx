@@ -20,7 +20,7 @@ export function TooltipComponent({ node, interpolate, renderChild }: ComponentRe
       aria-describedby={id}
       className={`group/tooltip inline-flex max-w-full items-center gap-2 rounded-sm ${FLOAT_SCOPE} ${FLOAT_ANCHOR}`}
     >
-      {renderChildren(children, renderChild)}
+      {renderChildren(children, renderChild, () => ({ className: 'min-w-0' }))}
       <span
         role="tooltip"
         id={id}

@@ -34,8 +34,17 @@ const AXIS_COLOR = 'hsl(var(--muted-foreground))';
 const GRID_COLOR = 'hsl(var(--border))';
 const AXIS_TEXT = { fontSize: 12, fill: AXIS_COLOR };
 const AXIS = { tick: AXIS_TEXT, tickLine: false, axisLine: false, tickMargin: 8 };
-const BAND_CURSOR = { fill: AXIS_COLOR, fillOpacity: 0.08 };
+const BAND_CURSOR = { fill: AXIS_COLOR, fillOpacity: 0.08, stroke: 'none' };
 const LINE_CURSOR = { stroke: GRID_COLOR, strokeWidth: 1 };
+
+// SVG text has no ellipsis: the library drops a tick label that doesn't fit, and clips an axis label at both ends.
+const MAX_TICK_LENGTH = 16;
+const MAX_Y_LABEL_LENGTH = 28;
+
+function shorten(text: string, maxLength: number): string {
+  const characters = [...text];
+  return characters.length > maxLength ? `${characters.slice(0, maxLength - 1).join('')}…` : text;
+}
 
 /** Memoized, since the library restarts its animation whenever it gets new props. */
 export const Plot = memo(function Plot(props: PlotProps): ReactNode {
@@ -61,6 +70,7 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
         {...AXIS}
         dataKey="x"
         minTickGap={16}
+ tickFormatter={label => shorten(label, MAX_TICK_LENGTH)}
         {...(xLabel && { label: { ...AXIS_TEXT, value: xLabel, position: 'insideBottom', offset: -8 } })}
       />
       <YAxis
@@ -69,7 +79,7 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
         tickFormatter={formatChartNumber}
         {...(data.variant === 'candlestick' && { domain: ['auto', 'auto'] })}
         {...(yLabel && {
-          label: { ...AXIS_TEXT, value: yLabel, position: 'insideLeft', angle: -90, style: { textAnchor: 'middle' } },
+          label: { ...AXIS_TEXT, value: shorten(yLabel, MAX_Y_LABEL_LENGTH), position: 'insideLeft', angle: -90, style: { textAnchor: 'middle' } },
         })}
       />
       <Tooltip content={<ChartTooltip kind={data.variant} />} cursor={isLine ? LINE_CURSOR : BAND_CURSOR} />
@@ -138,8 +148,8 @@ const legend = (
     iconSize={8}
     // The library's default is alphabetical order.
     itemSorter={null}
-    // Many or long names scroll instead of squeezing the plot away.
-    wrapperStyle={{ fontSize: 12, paddingTop: 8, maxHeight: '35%', overflowY: 'auto' }}
-    formatter={name => <span className="text-muted-foreground">{name}</span>}
+    // `bottom` keeps it clear of the x axis label. Many names scroll instead of squeezing the plot away.
+    wrapperStyle={{ bottom: 0, fontSize: 12, paddingTop: 8, maxHeight: '35%', overflowY: 'auto' }}
+    formatter={name => <span className="inline-block max-w-36 truncate align-bottom text-muted-foreground">{name}</span>}
   />
 );

@@ -68,12 +68,14 @@ function ColumnHeader({ node, header }: HeaderProps & { readonly node: TableNode
   const { column } = header;
   const { mark, aria } = SORT_STATES[column.getIsSorted() || 'none'];
   const fixed = hasFixedColumns(node);
+  const size = header.getSize();
   return (
     <th
       scope="col"
       aria-sort={aria}
       onClick={column.getToggleSortingHandler()}
-      style={fixed ? { width: header.getSize(), minWidth: header.getSize() } : undefined}
+      // The last column takes the spare width, so that the others keep theirs and a grip stays under the pointer.
+      style={fixed ? { width: column.getIsLastColumn() ? undefined : size, minWidth: size } : undefined}
       className={`relative cursor-pointer select-none text-left font-medium text-muted-foreground hover:text-foreground ${cellPadding(node)} ${fixed ? FIXED_CELL : ''}`}
     >
       {/* For the keyboard. Its click bubbles to the cell. */}

@@ -36,7 +36,7 @@ export function NavbarComponent({
               dispatch={dispatch}
               onFollow={() => setOpen(false)}
               aria-current={current ? 'page' : undefined}
-              className={`max-w-full truncate py-2 font-medium text-sm ${current ? 'text-foreground' : 'text-muted-foreground hover:text-foreground'}`}
+              className={`max-w-full truncate py-2 font-medium text-sm @2xl:max-w-56 ${current ? 'text-foreground' : 'text-muted-foreground hover:text-foreground'}`}
             >
               {interpolate(label)}
             </AppLink>
