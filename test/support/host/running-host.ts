@@ -54,6 +54,19 @@ export class RunningHost {
     });
   }
 
+  /** Installs a document through the launchpad, and returns the app's own window. */
+  async openApp<Spec extends { readonly meta: { readonly id: string } }>(spec: Spec): Promise<Page> {
+    const launchpad = await this.window(/^\/$/);
+    const invoke = (channel: 'apps.installSpec' | 'apps.openWindow', request: object) =>
+      launchpad.evaluate(([channel, request]) => window.kivoRarezaz?.invoke(channel, request), [
+        channel,
+        request,
+      ] as const);
+    expect(await invoke('apps.installSpec', { spec })).toMatchObject({ ok: true });
+    await invoke('apps.openWindow', { appId: spec.meta.id });
+    return this.window(new RegExp(`^/app/${spec.meta.id}(/|$)`));
+  }
+
   /** SIGKILL: no shutdown steps run. */
   kill = (): Promise<void> => this.#end('SIGKILL');
 

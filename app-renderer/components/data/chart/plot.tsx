@@ -70,7 +70,7 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
         {...AXIS}
         dataKey="x"
         minTickGap={16}
- tickFormatter={label => shorten(label, MAX_TICK_LENGTH)}
+        tickFormatter={label => shorten(label, MAX_TICK_LENGTH)}
         {...(xLabel && { label: { ...AXIS_TEXT, value: xLabel, position: 'insideBottom', offset: -8 } })}
       />
       <YAxis
@@ -79,7 +79,13 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
         tickFormatter={formatChartNumber}
         {...(data.variant === 'candlestick' && { domain: ['auto', 'auto'] })}
         {...(yLabel && {
-          label: { ...AXIS_TEXT, value: shorten(yLabel, MAX_Y_LABEL_LENGTH), position: 'insideLeft', angle: -90, style: { textAnchor: 'middle' } },
+          label: {
+            ...AXIS_TEXT,
+            value: shorten(yLabel, MAX_Y_LABEL_LENGTH),
+            position: 'insideLeft',
+            angle: -90,
+            style: { textAnchor: 'middle' },
+          },
         })}
       />
       <Tooltip content={<ChartTooltip kind={data.variant} />} cursor={isLine ? LINE_CURSOR : BAND_CURSOR} />
@@ -150,6 +156,8 @@ const legend = (
     itemSorter={null}
     // `bottom` keeps it clear of the x axis label. Many names scroll instead of squeezing the plot away.
     wrapperStyle={{ bottom: 0, fontSize: 12, paddingTop: 8, maxHeight: '35%', overflowY: 'auto' }}
-    formatter={name => <span className="inline-block max-w-36 truncate align-bottom text-muted-foreground">{name}</span>}
+    formatter={name => (
+      <span className="inline-block max-w-36 truncate align-bottom text-muted-foreground">{name}</span>
+    )}
   />
 );
