@@ -8,6 +8,7 @@ export const CJK_FONT_PACKAGE = 'fonts-droid-fallback';
 export const HOST_PACKAGES = [
   'chromium',
   'xdg-utils',
+  'shared-mime-info',
   'yad',
   'fonts-liberation',
   CJK_FONT_PACKAGE,
@@ -19,8 +20,10 @@ export const TEST_PROGRAMS = {
   'dbus-run-session': 'dbus',
   'desktop-file-validate': 'desktop-file-utils',
   dunst: 'dunst',
+  gio: 'libglib2.0-bin',
   'gnome-keyring-daemon': 'gnome-keyring',
   openbox: 'openbox',
+  'update-mime-database': 'shared-mime-info',
   'xdg-open': 'xdg-utils',
   xdotool: 'xdotool',
   'xfce4-panel': 'xfce4-panel',

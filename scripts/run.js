@@ -1,7 +1,8 @@
 // `node scripts/run.js <what>`: sets the machine up, then runs the host, the tests or the benchmarks.
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { buildPages, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
 
 const [what, ...rest] = process.argv.slice(2);
@@ -38,6 +39,12 @@ function runToEnd(args) {
   });
 }
 
+/** Programs run in the project's folder, but the user names a package file relative to their own. */
+function resolvePackageFile(argument) {
+  const path = resolve(process.env.INIT_CWD ?? '', argument);
+  return /\.kivoapp$/i.test(argument) && existsSync(path) ? path : argument;
+}
+
 const checked = program.first ? await runToEnd(program.first.map(name => join(root, name))) : 0;
 if (checked === 0 && program.pages) buildPages(env);
-process.exitCode = checked || (await runToEnd([...program.args, ...rest]));
+process.exitCode = checked || (await runToEnd([...program.args, ...rest.map(resolvePackageFile)]));

@@ -10,8 +10,8 @@ export const ASSET_PROTOCOL = 'kivo-asset';
 /** The URL scheme of deep links. */
 export const DEEP_LINK_PROTOCOL = 'kivo';
 
-/** The file extension of app packages, without the dot. */
-export const PACKAGE_EXTENSION = 'kivoapp';
+/** How the desktop knows app packages. */
+export const PACKAGE_FILE_TYPE = { name: 'Kivo app package', extension: 'kivoapp', mimeType: 'application/x-kivoapp' };
 
 /** Increment on any breaking change to the IPC contract. */
 export const IPC_CONTRACT_VERSION = 1;

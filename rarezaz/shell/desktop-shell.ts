@@ -29,8 +29,8 @@ export interface DesktopShell extends Events<ShellEvents> {
   whenReady(): Promise<void>;
   /** True when no other host uses the user-data folder. Otherwise this process's `argv` is forwarded to that host. */
   requestSingleInstanceLock(): Promise<boolean>;
-  /** Registers this program as the desktop's handler for URLs with that scheme. */
-  registerProtocolClient(scheme: string): Promise<boolean>;
+  /** Registers this program as the desktop's handler for URLs with that scheme and for files of that type. */
+  registerProtocolClient(scheme: string, fileType: FileType): Promise<boolean>;
   /** Shuts down gracefully: closes the windows, then runs the `onQuit` handlers. */
   quit(): Promise<void>;
   /** Handlers run sequentially, in registration order. */
@@ -265,6 +265,13 @@ export type ResponseHeaderHook = (
 ) => Readonly<Record<string, string>>;
 
 // Dialogs
+
+export interface FileType {
+  readonly name: string;
+  /** Without the dot. */
+  readonly extension: string;
+  readonly mimeType: string;
+}
 
 export interface FileFilter {
   readonly name: string;

@@ -1,7 +1,7 @@
 // The three ways to install an app: a package file, the published package from the service, and the user's own draft.
 // Failures that a user can run into are returned as an `InstallResult`, not thrown.
 import type { AppAuthor, AppSource, FailedInstall, InstallResult } from '#rarezaz/shared/installed-app.ts';
-import { PACKAGE_EXTENSION } from '#rarezaz/shared/product.ts';
+import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
@@ -45,7 +45,7 @@ async function choosePackageFile(shell: FilePicker): Promise<string | undefined>
   const [path] = await shell.showOpenDialog({
     title: 'Install a Kivo app',
     select: 'file',
-    filters: [{ name: 'Kivo app package', extensions: [PACKAGE_EXTENSION] }],
+    filters: [{ name: PACKAGE_FILE_TYPE.name, extensions: [PACKAGE_FILE_TYPE.extension] }],
     ...(parent && { parent }),
   });
   return path;

@@ -38,3 +38,15 @@ test('queues early requests and delivers each exactly once', () => {
   expect(receiver.file.mock.calls).toEqual([['late.kivoapp']]);
   expect(receiver.token).toHaveBeenLastCalledWith('third');
 });
+
+test.each([
+  ['file:///home/ada/My%20apps/%E6%9C%AC.kivoapp', ['/home/ada/My apps/本.kivoapp']],
+  ['/home/ada/100%.KIVOAPP', ['/home/ada/100%.KIVOAPP']],
+  ['file://elsewhere/a.kivoapp', []],
+  ['file:///home/ada/notes.txt', []],
+  ['kivo://open/a.kivoapp', []],
+])('the argument %s names the package files %j', (argument, files) => {
+  const launchRequests = new LaunchRequests(new RecordingShell());
+  launchRequests.take([argument]);
+  expect(launchRequests.begin({ route: vi.fn(), file: vi.fn(), token: vi.fn() }).files).toEqual(files);
+});

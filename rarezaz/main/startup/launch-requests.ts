@@ -1,4 +1,5 @@
-import { DEEP_LINK_PROTOCOL } from '#rarezaz/shared/product.ts';
+import { fileURLToPath } from 'node:url';
+import { DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
 export interface DeepLink {
@@ -8,7 +9,6 @@ export interface DeepLink {
 }
 
 const SCHEME = `${DEEP_LINK_PROTOCOL}://`;
-const PACKAGE_EXTENSION = '.kivoapp';
 
 /** Keyed by the link's action; each receives the decoded first path segment. Unknown actions are ignored. */
 const ACTIONS: ReadonlyMap<string, (argument: string) => DeepLink> = new Map([
@@ -25,6 +25,19 @@ export function parseDeepLink(text: string): DeepLink | undefined {
     return ACTIONS.get(url.host)?.(decodeURIComponent(argument));
   } catch {
     // Malformed percent-encoding.
+    return undefined;
+  }
+}
+
+/** The package file that a command-line argument names. File managers pass it as a `file:` URL. */
+function packagePath(argument: string): string | undefined {
+  if (argument.startsWith(SCHEME)) return undefined;
+  try {
+    const path = argument.startsWith('file://') ? fileURLToPath(argument) : argument;
+    // The desktop matches extensions case-insensitively.
+    return path.toLowerCase().endsWith(`.${PACKAGE_FILE_TYPE.extension}`) ? path : undefined;
+  } catch {
+    // A malformed URL, or a file on another machine.
     return undefined;
   }
 }
@@ -56,7 +69,8 @@ export class LaunchRequests {
   take(argv: readonly string[]): void {
     for (const argument of argv) {
       if (argument.startsWith(SCHEME)) this.#link(argument);
-      else if (argument.endsWith(PACKAGE_EXTENSION)) this.#file(argument);
+      const path = packagePath(argument);
+      if (path !== undefined) this.#file(path);
     }
   }
 

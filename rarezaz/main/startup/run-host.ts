@@ -1,4 +1,4 @@
-import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL } from '#rarezaz/shared/product.ts';
+import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import { endFailedStart, inFolder } from './failed-start.ts';
@@ -15,7 +15,7 @@ async function start(shell: DesktopShell, options: StartOptions): Promise<boolea
   shell.registerScheme(ASSET_PROTOCOL);
   const launchRequests = new LaunchRequests(shell);
   if (!(await inFolder(shell.getPath('userData'), () => shell.requestSingleInstanceLock()))) return false;
-  inBackground('links', shell.registerProtocolClient(DEEP_LINK_PROTOCOL));
+  inBackground('links', shell.registerProtocolClient(DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE));
   // Taking the lock started the browser, which is slow. Load the services in the meantime.
   const { startHost } = await import('./start-host.ts');
   await startHost(shell, launchRequests, options);

@@ -8,6 +8,7 @@ import type {
   Bounds,
   CallHandler,
   DesktopShell,
+  FileType,
   MessageBoxOptions,
   OpenDialogOptions,
   PathName,
@@ -21,7 +22,7 @@ import type {
   WindowOptions,
 } from '../desktop-shell.ts';
 import { openCredentialStore } from '../os/credential-store.ts';
-import { openWithDesktop, registerSchemeHandler, revealInFolder } from '../os/desktop-tools.ts';
+import { openWithDesktop, registerHandlers, revealInFolder } from '../os/desktop-tools.ts';
 import { showMessageBox, showOpenDialog, showSaveDialog } from '../os/dialogs.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
 import { systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
@@ -165,10 +166,10 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     for (const child of this.#children) child.kill();
   };
 
-  registerProtocolClient(scheme: string): Promise<boolean> {
+  registerProtocolClient(scheme: string, fileType: FileType): Promise<boolean> {
     // A host with its own data folder must not take over the user's links.
     if (process.env.KIVO_RAREZAZ_DATA_DIR) return Promise.resolve(false);
-    return registerSchemeHandler(scheme, this.#options);
+    return registerHandlers(scheme, fileType, this.#options);
   }
 
   onQuit(handler: () => void | Promise<void>): void {

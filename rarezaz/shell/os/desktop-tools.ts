@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { withTimeout } from '#base/with-timeout.ts';
+import type { FileType } from '../desktop-shell.ts';
 
 const run = promisify(execFile);
 
@@ -58,14 +59,19 @@ interface Program {
   readonly icon: string;
 }
 
-/** Registers the program as the handler of a URL scheme. Resolves with whether that succeeded. */
-export async function registerSchemeHandler(scheme: string, { appName, execPath, icon }: Program): Promise<boolean> {
+/** Registers the program as the handler of a URL scheme and a file type. Resolves with whether that succeeded. */
+export async function registerHandlers(
+  scheme: string,
+  fileType: FileType,
+  { appName, execPath, icon }: Program,
+): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
   // xdg-open's generic fallback doesn't parse quotes in Exec.
   const isPlain = /^[\w/.+-]+$/.test(execPath);
   const program = isPlain ? execPath : `"${execPath.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
+  const mimeTypes = [`x-scheme-handler/${scheme}`, fileType.mimeType];
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
@@ -73,15 +79,34 @@ export async function registerSchemeHandler(scheme: string, { appName, execPath,
     `Exec=${program} %u`,
     `Icon=${icon}`,
     'StartupWMClass=kivo-rarezaz',
-    `MimeType=x-scheme-handler/${scheme};`,
+    `MimeType=${mimeTypes.join(';')};`,
     '',
   ];
   try {
     mkdirSync(join(data, 'applications'), { recursive: true });
     writeFileSync(join(data, 'applications', file), entry.join('\n'));
-    await run('xdg-mime', ['default', file, `x-scheme-handler/${scheme}`]);
+    await run('xdg-mime', ['default', file, ...mimeTypes]);
+    await defineFileType(join(data, 'mime'), fileType);
     return true;
-  } catch {
+  } catch (error) {
+    console.warn(`[shell] could not register ${appName} with the desktop:`, (error as Error).message);
     return false;
   }
+}
+
+/** Adds the type to the user's MIME database, unless it is there already: rebuilding the database is slow. */
+async function defineFileType(database: string, { mimeType, extension, name }: FileType): Promise<void> {
+  const globs = await readFile(join(database, 'globs2'), 'utf8').catch(() => '');
+  if (globs.includes(`:${mimeType}:*.${extension}\n`)) return;
+  const definition = `<?xml version="1.0" encoding="UTF-8"?>
+<mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
+  <mime-type type="${mimeType}">
+    <comment>${name}</comment>
+    <glob pattern="*.${extension}"/>
+  </mime-type>
+</mime-info>
+`;
+  mkdirSync(join(database, 'packages'), { recursive: true });
+  writeFileSync(join(database, 'packages', `${mimeType.replace('/', '-')}.xml`), definition);
+  await run('update-mime-database', [database]);
 }
