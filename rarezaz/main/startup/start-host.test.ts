@@ -95,7 +95,7 @@ test('a failed package install is reported and the host keeps running', async ()
   await vi.waitFor(() =>
     expect(page?.received).toContainEqual({
       event: 'host:install-result',
-      payload: { ok: false, reason: 'error', message: expect.stringContaining('not available') },
+      payload: { ok: false, reason: 'invalid', message: expect.stringContaining('broken.kivoapp') },
     }),
   );
   expect(await call(shell, 'apps.list')).toEqual([]);

@@ -7,6 +7,8 @@ import { AppRoot } from '#rarezaz/renderer/app-root.tsx';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import { createScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 
+export { takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
+
 const replies = new Map<string, unknown>([
   ['apps.list', []],
   ['apps.running', []],

@@ -1,0 +1,125 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
+import { parsePackageBytes } from '#rarezaz/main/apps/packages.ts';
+import { appSpec } from '#test/support/data/platform-data.ts';
+import { chooseCloudUrl } from './cloud-url.ts';
+import { DemoService } from './demo-service.ts';
+import { publishExamples } from './examples.ts';
+import { loadSigningKey, PackageSigner } from './package-signer.ts';
+import { ServiceState } from './service-state.ts';
+
+let folder: string;
+let service: DemoService;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'demo-service-'));
+  service = await new DemoService({}).listen();
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await service.close();
+  rmSync(folder, { recursive: true });
+});
+
+const post = (path: string, body: string) =>
+  fetch(service.url + path, { method: 'POST', body, headers: { authorization: `Bearer ${service.issueToken()}` } });
+
+test.each([
+  [{}, 200],
+  [{ host: 'attacker.example' }, 403],
+  [{ origin: 'https://attacker.example' }, 403],
+  [{ origin: 'null' }, 403],
+])('the sign-in page answers the headers %j with %i', async (headers, status) => {
+  const [response] = await once(get(`${service.url}/rarezaz/connect`, { headers }), 'response');
+  expect(response.statusCode).toBe(status);
+});
+
+test.each(['/api/run/operation', '/api/run/ai/stream', '/api/agent/invoke', '/api/build/invoke', '/api/apps'])(
+  'without scripts, %s says that there is no AI',
+  async path => {
+    service.addApp(appSpec());
+    const params = { prompt: 'Hello' };
+    const response = await post(path, JSON.stringify({ appId: 'app', operation: 'platform.ai.generate', params }));
+    expect(response.ok).toBe(false);
+    expect(await response.json()).toMatchObject({ error: expect.stringContaining('The demo service has no AI') });
+  },
+);
+
+test('a malformed request gets a 400', async () => {
+  expect((await post('/api/rarezaz/verify', '{')).status).toBe(400);
+  expect((await fetch(`${service.url}/api/apps/%zz/data`)).status).toBe(400);
+});
+
+describe('examples', () => {
+  const write = (name: string, content: unknown) =>
+    writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content));
+
+  test('the bundled ones are all valid and run on this host', async () => {
+    const warn = vi.spyOn(console, 'warn');
+    await publishExamples(service);
+    expect(warn).not.toHaveBeenCalled();
+    expect([...service.apps.keys()]).toEqual(expect.arrayContaining(['invoice-book', 'reading-list']));
+    for (const { spec } of service.apps.values()) expect(checkSpecAgainstHost(spec).report.missing).toEqual([]);
+  });
+
+  test('each bad file gives one line, and the others load', async () => {
+    write('a.json', '{\n  "version": oops\n}');
+    write('b.json', appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text' }] } } }));
+    write('c.json', `\uFEFF${JSON.stringify(appSpec())}`);
+    write('d.json', appSpec());
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    await publishExamples(service, folder);
+    expect([...service.apps.keys()]).toEqual(['app']);
+    expect(warn.mock.calls).toEqual([
+      [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
+      [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
+      [expect.stringMatching(/^.*d\.json: meta\.id.*$/)],
+    ]);
+  });
+
+  test('the version id follows the content of the document and its assets', async () => {
+    async function versionId() {
+      const state = new ServiceState({});
+      await publishExamples(state, folder);
+      return state.apps.get('app')?.published?.versionId;
+    }
+    write('a.json', appSpec());
+    const first = await versionId();
+    write('a.json', JSON.stringify(appSpec(), null, 4));
+    expect(await versionId()).toBe(first);
+    mkdirSync(join(folder, 'a'));
+    write('a/logo.svg', 'one');
+    const second = await versionId();
+    write('a/logo.svg', 'two');
+    expect(new Set([first, second, await versionId()]).size).toBe(3);
+  });
+});
+
+test('a package still verifies after a restart, with a key that only the user can read', async () => {
+  const path = join(folder, 'key.pem');
+  const { spec, assets } = service.addApp(appSpec());
+  const bytes = new PackageSigner(await loadSigningKey(path)).pack({
+    spec,
+    assets,
+    versionId: 'v1',
+    author: { userId: 'a' },
+  });
+  const { contentHash, signature } = await parsePackageBytes(bytes);
+  expect(new PackageSigner(await loadSigningKey(path)).verify(contentHash, signature.value)).toBe(true);
+  expect(statSync(path).mode & 0o077).toBe(0);
+});
+
+test('a real service is remembered until "demo" is requested', async () => {
+  const userData = join(folder, 'not created yet');
+  const url = 'https://kivo.example';
+  expect(await chooseCloudUrl(userData, undefined)).toBeUndefined();
+  expect(await chooseCloudUrl(userData, url)).toBe(url);
+  await expect(chooseCloudUrl(userData, 'localhost:3000')).rejects.toThrow('must be an http(s) URL');
+  expect(await chooseCloudUrl(userData, '')).toBe(url);
+  expect(await chooseCloudUrl(userData, 'demo')).toBeUndefined();
+  expect(await chooseCloudUrl(userData, undefined)).toBeUndefined();
+});

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
+import { replaceCopiedRows } from './collections.ts';
+
+let device: InstallFixture;
+beforeEach(async () => {
+  device = await openInstallFixture();
+});
+afterEach(() => device.close());
+
+const install = (items: object) =>
+  device.apps.installSpec({
+    spec: notesSpec({ data: { collections: { items: { schema: {}, ...items } } } }),
+    source: 'local',
+  });
+const insert = (code: string) => device.db('insert', { rows: [{ code }] });
+const codes = async () => ((await device.db('query')) as { code: string }[]).map(({ code }) => code).sort();
+
+describe('seed rows', () => {
+  test('keep their id and version, and get no audit stamps', async () => {
+    await install({
+      seed: [
+        { _id: 'a', _version: 3, code: 'a', _createdBy: 'device' },
+        { _id: '', tags: [1, { x: null }] },
+      ],
+    });
+    expect(await device.db('query')).toEqual([
+      { _id: 'a', _version: 3, code: 'a' },
+      { _id: expect.stringMatching(/^[\da-f-]{36}$/), _version: 0, tags: [1, { x: null }] },
+    ]);
+  });
+
+  test('are added once, and never to an existing collection', async () => {
+    const seeded = { seed: [{ code: 'a' }] };
+    await Promise.all([install(seeded), install(seeded)]);
+    expect(await codes()).toEqual(['a']);
+    await device.db('delete', { where: {} });
+    await install(seeded);
+    expect(await codes()).toEqual([]);
+  });
+});
+
+describe('a unique field', () => {
+  const violation = { code: 'unique_violation', details: { field: 'code' } };
+
+  test('holds from the install until the document drops it', async () => {
+    await install({ unique: ['code', "not') indexable"] });
+    await insert('a');
+    await expect(insert('a')).rejects.toMatchObject(violation);
+    await install({});
+    await insert('a');
+    expect(await codes()).toEqual(['a', 'a']);
+  });
+
+  test('replaces the automatic index, as soon as no rows clash', async () => {
+    await install({});
+    await insert('a');
+    await insert('a');
+    await device.db('query', { where: { code: 'a' } });
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(await install({ unique: ['code'] })).toMatchObject({ ok: true });
+    expect(warn).toHaveBeenCalledWith(expect.stringContaining('"code" is not enforced'));
+
+    await device.db('delete', { where: {} });
+    await install({ unique: ['code'] });
+    await insert('a');
+    await expect(insert('a')).rejects.toMatchObject(violation);
+  });
+});
+
+describe('rows copied from the service', () => {
+  const copy = (rows: Record<string, unknown>[]) =>
+    replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, 'items', rows);
+
+  test('replace earlier copies, but not rows that the user created or edited', async () => {
+    await install({ unique: ['code'] });
+    await copy([
+      { _id: 'edited', code: 'theirs' },
+      { code: 'stale', _createdBy: 'someone' },
+    ]);
+    await device.db('update', { where: { _id: 'edited' }, patch: { code: 'edited' } });
+    await insert('mine');
+    expect(await copy([{ _id: 'edited', code: 'same id' }, { code: 'mine' }, { code: 'new' }])).toBe(1);
+    expect(await codes()).toEqual(['edited', 'mine', 'new']);
+  });
+
+  test('leave the old rows in place when the disk is full', async () => {
+    await install({ seed: [{ code: 'old' }] });
+    device.data.sqlite.exec('PRAGMA max_page_count = 1');
+    await expect(copy([{ code: 'x'.repeat(1_000_000) }])).rejects.toThrow();
+    expect(await codes()).toEqual(['old']);
+  });
+});

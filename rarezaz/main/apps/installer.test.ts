@@ -1,0 +1,195 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { constants, deflateRawSync } from 'node:zlib';
+import { strToU8, unzipSync, zipSync } from 'fflate';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { refuse } from '#demo-service/http.ts';
+import { type PackageContent, PackageSigner } from '#demo-service/package-signer.ts';
+import type { ServiceApp } from '#demo-service/service-state.ts';
+import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
+import { dropConnection } from '#test/fakes/cloud-service.ts';
+import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
+import { installFromCloud, installPackage } from './installer.ts';
+
+const MIB = 1024 * 1024;
+const VERIFY = '/api/rarezaz/verify';
+const DOWNLOAD = '/api/rarezaz/apps/notes/package';
+
+let device: InstallFixture;
+let app: ServiceApp;
+let packagePath: string;
+beforeEach(async () => {
+  device = await openInstallFixture();
+  const rarezaz = { permissions: { fs: { read: ['documents'] }, clipboard: true, shell: false } };
+  app = device.service.addApp(notesSpec({ meta: { id: 'notes', name: 'Notes', target: 'rarezaz', rarezaz } }));
+  setAsset('logo.svg', 'first');
+  packagePath = join(device.data.folder, 'notes.kivoapp');
+});
+afterEach(() => device.close());
+
+const setAsset = (name: string, text: string) =>
+  app.assets.set(name, { bytes: Buffer.from(text), mimeType: 'image/svg+xml' });
+
+async function localAsset(name: string): Promise<string | undefined> {
+  const asset = await getActiveAssetByName('notes', 'app-asset', name);
+  const content = asset && (await readAssetBytes(asset.id));
+  return content ? Buffer.from(content.bytes).toString() : undefined;
+}
+
+const pack = (changes: Partial<PackageContent> = {}, signer = device.service.signer) =>
+  signer.pack({ spec: app.spec, versionId: 'v1', author: { userId: app.ownerId }, assets: app.assets, ...changes });
+const repack = (entries: Record<string, Uint8Array>) => zipSync({ ...unzipSync(pack()), ...entries });
+const withAsset = (name: string, size = 1) =>
+  pack({ assets: new Map([...app.assets, [name, { bytes: new Uint8Array(size), mimeType: '' }]]) });
+
+/** 257 MiB in one entry that claims to hold a single byte. */
+function bomb(): Uint8Array {
+  const megabyte = deflateRawSync(new Uint8Array(MIB), { finishFlush: constants.Z_FULL_FLUSH });
+  const stream = Buffer.concat([...Array.from({ length: 257 }, () => megabyte), deflateRawSync('')]);
+  const archive = Buffer.from(zipSync({ ...unzipSync(pack()), 'assets/logo.svg': [stream, { level: 0 }] }));
+  const centralHeader = archive.lastIndexOf('assets/logo.svg') - 46;
+  archive.writeUInt16LE(8, centralHeader + 10);
+  archive.writeUInt32LE(1, centralHeader + 24);
+  return archive;
+}
+
+const manyFiles = () =>
+  Object.fromEntries(Array.from({ length: 10_000 }, (_, index) => [`f${index}`, new Uint8Array()]));
+
+function whenVerifyAnswers(answer: Parameters<InstallFixture['service']['answerWith']>[1]): Uint8Array {
+  device.service.answerWith(VERIFY, answer);
+  return pack();
+}
+
+describe('a package file', () => {
+  test.each<[string, () => Uint8Array, string, string]>([
+    ['is cut short', () => pack().slice(0, -30), 'invalid', 'not a .kivoapp zip archive'],
+    ['is empty', () => new Uint8Array(), 'invalid', 'not a .kivoapp zip archive'],
+    [
+      'has a changed file',
+      () => repack({ 'assets/logo.svg': strToU8('evil') }),
+      'invalid',
+      'hash mismatch: assets/logo.svg',
+    ],
+    ['has an unlisted file', () => repack({ 'run.sh': strToU8('') }), 'invalid', 'unlisted file in package: run.sh'],
+    ['has ../ in a name', () => withAsset('../../x'), 'invalid', 'invalid asset name: ../../x'],
+    ['has an oversized asset', () => withAsset('film.mp4', 50 * MIB + 1), 'invalid', 'asset is too large: film.mp4'],
+    ['is a bomb', bomb, 'invalid', 'package is too large'],
+    ['has too many entries', () => repack(manyFiles()), 'invalid', 'package is too large'],
+    [
+      'has a foreign signature',
+      () => pack({}, new PackageSigner()),
+      'unverified',
+      'Package signature could not be verified (bad_signature).',
+    ],
+    [
+      'is rejected without a reason',
+      () => whenVerifyAnswers(() => ({ ok: false })),
+      'unverified',
+      'Package signature could not be verified (unknown).',
+    ],
+    [
+      'is revoked',
+      () => {
+        app.isRevoked = true;
+        return pack();
+      },
+      'revoked',
+      'This app package has been revoked by its author or the platform.',
+    ],
+    [
+      'arrives offline',
+      () => whenVerifyAnswers(dropConnection),
+      'offline',
+      'Installing needs an internet connection so the package can be verified.',
+    ],
+  ])('that %s is refused, and nothing is written', async (_, build, reason, message) => {
+    writeFileSync(packagePath, build());
+    const before = device.footprint();
+    expect(await installPackage(device, packagePath)).toEqual({ ok: false, reason, message });
+    expect(device.footprint()).toEqual(before);
+  });
+
+  test('is installed with what the service and the manifest say, and replaces its assets', async () => {
+    writeFileSync(packagePath, pack());
+    expect(await installPackage(device, packagePath)).toMatchObject({
+      app: {
+        source: 'own',
+        provenance: 'own',
+        verified: true,
+        versionId: 'v1',
+        author: { username: 'demo' },
+        permissions: ['fs.read:documents', 'clipboard'],
+      },
+    });
+
+    setAsset('logo.svg', 'second');
+    writeFileSync(
+      packagePath,
+      whenVerifyAnswers(() => ({ ok: true })),
+    );
+    const result = await installPackage(device, packagePath);
+    expect(result).toMatchObject({ app: { source: 'package', provenance: 'unreviewed' } });
+    expect(result.ok && result.app.author).toEqual({ userId: app.ownerId });
+    expect(await localAsset('logo.svg')).toBe('second');
+  });
+
+  test('is chosen in a dialog, which the user can cancel', async () => {
+    writeFileSync(packagePath, pack());
+    vi.spyOn(device.shell, 'showOpenDialog').mockResolvedValueOnce([]).mockResolvedValueOnce([packagePath]);
+    expect(await installPackage(device)).toEqual({ ok: false, reason: 'cancelled', message: 'cancelled' });
+    expect(await installPackage(device)).toMatchObject({ ok: true });
+  });
+});
+
+describe('an install from the service', () => {
+  test.each<[string, () => unknown, string, string]>([
+    ['latest', () => {}, 'error', 'This app has no published version yet — install the draft instead.'],
+    [
+      'latest',
+      () => device.service.answerWith(DOWNLOAD, () => refuse(503, 'No key', 'not_configured')),
+      'error',
+      'Package downloads are not enabled on this Kivo deployment.',
+    ],
+    [
+      'latest',
+      () => device.service.answerWith(DOWNLOAD, () => new Response(repack({ 'spec.json': strToU8('{}') }))),
+      'invalid',
+      'tampered: hash mismatch: spec.json',
+    ],
+    ['latest', () => device.service.apps.clear(), 'error', 'App not found'],
+    ['draft', () => device.cloud.logout(), 'error', 'Sign in to Kivo to install your own apps.'],
+  ])('of %s fails (case %#), and nothing is written', async (version, arrange, reason, message) => {
+    arrange();
+    const before = device.footprint();
+    expect(await installFromCloud(device, 'notes', version)).toEqual({ ok: false, reason, message });
+    expect(device.footprint()).toEqual(before);
+  });
+
+  test('of a draft is unverified, adds only missing assets, and survives a failed copy', async () => {
+    const profileUrl = `${device.service.url}/u/demo`;
+    expect(await installFromCloud(device, 'notes', 'draft')).toMatchObject({
+      app: { source: 'own', provenance: 'own', verified: false, permissions: [], author: { profileUrl } },
+    });
+
+    for (const name of ['logo.svg', 'gone.svg', 'new.svg', 'broken.svg']) setAsset(name, 'second');
+    device.service.answerWith('/api/apps/notes/asset/gone.svg', () => refuse(404, 'Gone'));
+    device.service.answerWith('/api/apps/notes/asset/broken.svg', () => refuse(500, 'Broken'));
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(await installFromCloud(device, 'notes', 'draft')).toMatchObject({ ok: true });
+    expect(await Promise.all([...app.assets.keys()].map(localAsset))).toEqual([
+      'first',
+      undefined,
+      'second',
+      undefined,
+    ]);
+    expect(warn).toHaveBeenCalledWith('[install] asset sync failed:', 'asset broken.svg: HTTP 500');
+  });
+
+  test('of a draft is judged by the requirements that the service reports', async () => {
+    const draft = await device.cloud.ownAppSpec('notes');
+    const requires = { ...draft.requires, components: ['Hologram'] };
+    device.service.answerWith('/api/rarezaz/apps/notes/spec', () => ({ ...draft, requires }));
+    expect(await installFromCloud(device, 'notes', 'draft')).toMatchObject({ ok: false, reason: 'incompatible' });
+  });
+});
