@@ -40,7 +40,13 @@ async function bundle(module: string): Promise<string> {
     build: {
       write: false,
       minify: false,
-      rollupOptions: { input: entry, output: { format: 'iife', name: 'tested' }, preserveEntrySignatures: 'strict' },
+      rollupOptions: {
+        // The "use client" directives in packages mean nothing here.
+        checks: { moduleLevelDirective: false },
+        input: entry,
+        output: { format: 'iife', name: 'tested' },
+        preserveEntrySignatures: 'strict',
+      },
     },
     plugins: [
       tailwindcss(),

@@ -34,7 +34,7 @@ export async function writeOptimistically({ apply, send, onFailure }: Optimistic
 
 /** Changes fields of the app record. The undo restores only those fields. */
 export function changeAppRecord(app: AppRecord, onPatch: OnPatch, fields: Partial<AppRecord>): Undo {
-  const before = Object.fromEntries(Object.entries(app).filter(([name]) => Object.hasOwn(fields, name)));
+  const before = Object.fromEntries(Object.keys(fields).map(name => [name, app[name as keyof AppRecord]]));
   onPatch(fields);
   return () => onPatch(before);
 }
