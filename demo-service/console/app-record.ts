@@ -2,10 +2,10 @@
 import { z } from 'zod';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { MAX_APP_ICON_BYTES } from '#modules/apps/icon.ts';
+import { APP_CATEGORIES } from '#platform/dsl/app-categories.ts';
 import { SHELL_SCHEME_IDS } from '#platform/dsl/document/design-ids.ts';
 import { SessionSchema } from '#platform/dsl/document/session.ts';
 import {
-  APP_CATEGORIES,
   APP_ICON_TYPES,
   type AppRecord,
   type AppWorkspace,

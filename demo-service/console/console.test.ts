@@ -21,7 +21,7 @@ test('an enabled task runs at its time every day, on top of the seed rows, until
   vi.useFakeTimers({ now: Date.parse('2026-03-14T08:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const insert = { type: 'operation.call', operation: 'platform.db.insert', params: { collection: 'log', rows: [{}] } };
   const { app, call } = serviceWith({
-    data: { collections: { log: { seed: [{}] } } },
+    data: { collections: { log: { schema: {}, seed: [{}] } } },
     schedules: [{ id: 'task', description: '', cadence: { kind: 'daily', atMinuteUtc: 9 * 60 }, actions: [insert] }],
   });
   const setEnabled = (enabled: boolean) => call('PUT /api/apps/:appId/schedules', {}, { taskId: 'task', enabled });
@@ -31,8 +31,8 @@ test('an enabled task runs at its time every day, on top of the seed rows, until
   await setEnabled(false);
   await vi.advanceTimersByTimeAsync(48 * 3_600_000);
   expect(app.tasks.get('task')?.runs).toMatchObject([
-    { status: 'ok', startedAt: '2026-03-15T09:00:00.000Z' },
-    { status: 'ok', startedAt: '2026-03-14T09:00:00.000Z' },
+    { error: null, startedAt: '2026-03-15T09:00:00.000Z' },
+    { error: null, startedAt: '2026-03-14T09:00:00.000Z' },
   ]);
   expect(app.collections.log).toHaveLength(3);
 });

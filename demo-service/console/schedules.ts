@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { Schedule } from '#platform/dsl/document/schedules.ts';
+import { failureOf } from '#platform/runtime/transport/failure.ts';
 import type { RunNowReply, ScheduledRun, ScheduledTask, SchedulesReply } from '#rarezaz/shared/app-console.ts';
 import type { TaskState } from '../console-state.ts';
 import { type Routes, refuse, withOwnApp } from '../http.ts';
@@ -99,7 +100,7 @@ async function runTask(app: ServiceApp, id: string, service: ServiceState): Prom
   const start = Date.now();
   const startedAt = new Date(start).toISOString();
   state.runs = [{ status: 'running', startedAt }, ...state.runs.slice(0, MAX_RUNS_KEPT - 1)];
-  const error = await executeSchedule(app, id, service).catch(String);
+  const error = await executeSchedule(app, id, service).catch(failure => failureOf(failure).message);
   const run: ScheduledRun = {
     status: error === null ? 'ok' : 'error',
     startedAt,

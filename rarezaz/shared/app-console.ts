@@ -1,24 +1,9 @@
 // What the service's app management routes under `/api/apps/<appId>` send and receive. Times are ISO 8601 strings.
+import type { AppCategory } from '#platform/dsl/app-categories.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { ShellSchemeId } from '#platform/dsl/document/design-ids.ts';
 import type { SessionBlock } from '#platform/dsl/document/session.ts';
 import type { EnvSpec } from '#platform/dsl/env-spec.ts';
-
-export const APP_CATEGORIES = [
-  'productivity',
-  'learning',
-  'finance',
-  'health',
-  'life',
-  'food',
-  'travel',
-  'social',
-  'entertainment',
-  'games',
-  'creativity',
-  'tools',
-] as const;
-export type AppCategory = (typeof APP_CATEGORIES)[number];
 
 export type AppVisibility = 'public' | 'private';
 export type SessionMode = NonNullable<SessionBlock['mode']>;

@@ -1,5 +1,7 @@
 // Apps, versions and sessions. They reference each other, so they share a file.
+
 import { type AnySQLiteColumn, index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
+import { APP_CATEGORIES } from '#platform/dsl/app-categories.ts';
 import { belongsTo, flag, instant, json } from './columns.ts';
 import { users } from './people.ts';
 
@@ -21,22 +23,7 @@ export const apps = sqliteTable(
       .default('private'),
     creatorPaysCredits: flag('creator_pays_credits').notNull().default(false),
     isOpenSource: flag('is_open_source').notNull().default(false),
-    category: text('category', {
-      enum: [
-        'productivity',
-        'learning',
-        'finance',
-        'health',
-        'life',
-        'food',
-        'travel',
-        'social',
-        'entertainment',
-        'games',
-        'creativity',
-        'tools',
-      ],
-    }),
+    category: text('category', { enum: APP_CATEGORIES }),
     spec: json('spec').notNull(),
     publishedVersionId: text('published_version_id').references((): AnySQLiteColumn => appVersions.id, {
       onDelete: 'set null',

@@ -1,9 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
+import { APP_CATEGORIES, type AppCategory } from '#platform/dsl/app-categories.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsCard, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
-import { APP_CATEGORIES, type AppCategory, MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
+import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
 import { patchApp } from '../api/app-api.ts';
 import type { AppEditorProps } from '../api/optimistic.ts';
 import { AppIconEditor } from './icon/app-icon-editor.tsx';
