@@ -94,7 +94,7 @@ export const LAYERS = {
     'src/lib/modules/imagegen',
     ...under('src/lib/infra/llm-proxy', '.', 'protocols', 'usage', 'tokens', 'providers'),
     'src/lib/modules/**',
-    ...under('src/lib/infra', 'geocode', 'storage', 'db', '.'),
+    ...under('src/lib/infra', 'geocode', 'rpc', 'storage', 'db', '.'),
     // The types of what a request context holds.
     ...under('src/lib/infra', 'db/handle.ts', 'db/schema.ts', 'db/schema', 'storage/stored-object.ts'),
   ],
@@ -153,6 +153,8 @@ export const PACKAGES = {
   'drizzle-orm': ['host'],
   fflate: ['host'],
   sharp: ['host'],
+  // For its types only.
+  openai: ['src/lib/infra/llm-proxy/protocols'],
   acorn: ['src/lib/platform/operations'],
   '@e965/xlsx': ['src/lib/platform/operations/platform/file'],
   papaparse: ['src/lib/platform/operations/platform/file'],

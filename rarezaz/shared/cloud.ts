@@ -42,6 +42,9 @@ export const MICRO_CREDITS_PER_CREDIT = 1_000_000;
 export const MODEL_TIERS = ['basic', 'advanced', 'pro'] as const;
 export type ModelTier = (typeof MODEL_TIERS)[number];
 
+/** The tiers that users can choose and that have daily tokens, cheapest first. */
+export const TIER_ORDER = ['basic', 'pro'] as const satisfies readonly ModelTier[];
+
 /** What the user's plan and credits still allow of each model tier. */
 export interface TierAccess {
   readonly tiers: readonly {

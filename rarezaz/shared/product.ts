@@ -19,6 +19,9 @@ export const IPC_CONTRACT_VERSION = 1;
 /** The service's origin, unless overridden by the environment. */
 export const DEFAULT_CLOUD_BASE_URL = 'https://kivo.invalid';
 
+/** The request header in which the host tells the service its version. */
+export const HOST_VERSION_HEADER = 'x-kivo-host-version';
+
 /** The download page for the host's installers. */
 export const DOWNLOAD_PAGE_URL = `${DEFAULT_CLOUD_BASE_URL}/rarezaz/download`;
 

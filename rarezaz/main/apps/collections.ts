@@ -73,7 +73,7 @@ export async function replaceCopiedRows(app: AppScope, name: string, rows: reado
     statement(sql`DELETE FROM ${sql.raw(collectionTable(id))} WHERE NOT (${isOwn})`),
     statement(insertRowsSql(id, rows)),
   ]);
-  return (inserted as { changes: number }).changes;
+  return inserted ?? 0;
 }
 
 /** `_id` and `_version` become columns. A row that clashes on its id or on a unique field is skipped. */

@@ -6,7 +6,7 @@ import { withTimeout } from '#base/with-timeout.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
-import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import { HOST_VERSION_HEADER, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { inBackground } from '../background.ts';
 import { CloudError } from '../errors.ts';
 import type { DeviceTokenStore } from './device-token.ts';
@@ -88,7 +88,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     if (this.#upgradeRequired) throw upgradeError(' before it can talk to the cloud');
     const token = this.#token;
     const headers = new Headers(init.headers);
-    headers.set('x-kivo-host-version', HOST_VERSION);
+    headers.set(HOST_VERSION_HEADER, HOST_VERSION);
     if (token !== undefined) headers.set('Authorization', `Bearer ${token}`);
 
     const response = await mapNetworkError(fetch(this.baseUrl + path, { ...init, headers }));

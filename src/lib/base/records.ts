@@ -37,3 +37,9 @@ export function setOwnField(record: object, name: string, value: unknown): void 
     (record as Record<string, unknown>)[name] = value;
   }
 }
+
+// Lenient readers of unvalidated JSON: a value of the wrong type counts as empty.
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+export const recordOf = (value: unknown): Record<string, unknown> => (isPlainRecord(value) ? value : {});
+export const recordsOf = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isPlainRecord) : [];

@@ -1,5 +1,5 @@
 // Debug output by namespace, switched on with KIVO_DEBUG: "1", "*" or "true" for all, else a list of names.
-import { createHash } from 'node:crypto';
+import { sha256Hex } from './sha256.ts';
 
 export interface Debug {
   (label: string, data?: unknown): void;
@@ -33,5 +33,11 @@ function asText(data: unknown): string {
 /** A loggable fingerprint of a secret: enough to tell two apart without revealing either. */
 export function redact(secret: string | null | undefined): string {
   if (!secret) return '<none>';
-  return `len=${secret.length} sha=${createHash('sha256').update(secret).digest('hex').slice(0, 8)}`;
+  return `len=${secret.length} sha=${sha256Hex(secret).slice(0, 8)}`;
+}
+
+/** Removes a secret from outside text: `fetch` quotes an invalid header value, and some services echo a rejected key. */
+export function withoutSecret(text: string, secret: string): string {
+  const trimmed = secret.trim();
+  return trimmed === '' ? text : text.replaceAll(trimmed, '[redacted]');
 }

@@ -8,6 +8,12 @@ export interface RequestContext {
   readonly db?: Db;
   readonly objectStore?: ObjectStore;
   readonly env?: CloudEnv;
+  /** The headers of the incoming request. */
+  readonly headers?: Headers;
+  /** The service's sign-in sessions: the name of their cookie, and the user of a valid session token. */
+  readonly signIn?: { readonly cookie: string; userIdOf(token: string): Promise<string | null> };
+  /** The public URL of a stored object, if the service serves it from a public store. */
+  readonly publicAssetUrl?: (objectKey: string) => string | null;
 }
 
 const current = new AsyncLocalStorage<RequestContext>();
@@ -19,3 +25,12 @@ export const getRequestContext = (): RequestContext | undefined => current.getSt
 export const getContextDb = (): Db | undefined => current.getStore()?.db;
 export const getContextObjectStore = (): ObjectStore | undefined => current.getStore()?.objectStore;
 export const getContextEnv = (): CloudEnv | undefined => current.getStore()?.env;
+
+/** The value of one of the incoming request's cookies, as sent. */
+export function getRequestCookie(name: string): string | undefined {
+  const cookies = current.getStore()?.headers?.get('cookie')?.split(';') ?? [];
+  return cookies
+    .map(cookie => cookie.trim())
+    .find(cookie => cookie.startsWith(`${name}=`))
+    ?.slice(name.length + 1);
+}

@@ -39,12 +39,18 @@ export const db = new Proxy({} as Db, {
   },
 });
 
-/** Runs the statements that `build` returns in one transaction: all of them take effect, or none. Resolves to their results. */
-export async function atomicWrite(build: (handle: Db) => readonly Statement[]): Promise<unknown[]> {
+/** Runs the statements that `build` returns in one transaction. Resolves to the number of rows that each changed. */
+export async function atomicWrite(build: (handle: Db) => readonly Statement[]): Promise<number[]> {
   const { batch } = db;
   if (!batch) throw new Error('atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).');
   const statements = build(db);
-  return statements.length > 0 ? batch(statements) : [];
+  return statements.length > 0 ? (await batch(statements)).map(changedRows) : [];
+}
+
+/** The local driver reports `changes` on the result, D1 inside `meta`. */
+function changedRows(result: unknown): number {
+  const { changes, meta } = result as { changes?: number; meta?: { changes?: number } };
+  return changes ?? meta?.changes ?? 0;
 }
 
 /** Runs a non-critical write without fsync. It survives a process crash, but may be lost in a power cut. */

@@ -1,4 +1,4 @@
-import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { fieldAt, isPlainRecord, textOf } from '#base/records.ts';
 
 export interface GeocodeMatch {
   readonly name: string;
@@ -22,11 +22,9 @@ export function parseUpstream(rows: readonly unknown[], limit: number): GeocodeM
 function toMatch(row: Readonly<Record<string, unknown>>): GeocodeMatch | undefined {
   const [lat, lng, importance] = [row.lat, row.lon, row.importance].map(toNumber);
   if (lat === undefined || lng === undefined) return undefined;
-  const type = typeof row.type === 'string' ? row.type : asText(row.class);
-  return { name: asText(row.display_name), lat, lng, type, ...(importance !== undefined && { importance }) };
+  const type = typeof row.type === 'string' ? row.type : textOf(row.class);
+  return { name: textOf(row.display_name), lat, lng, type, ...(importance !== undefined && { importance }) };
 }
-
-const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
 function toNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
@@ -35,5 +33,5 @@ function toNumber(value: unknown): number | undefined {
 
 /** Some services report an unknown place as an error. */
 export function isUnableToGeocodeBody(body: unknown): boolean {
-  return asText(fieldAt(body, 'error')).toLowerCase().includes('unable to geocode');
+  return textOf(fieldAt(body, 'error')).toLowerCase().includes('unable to geocode');
 }

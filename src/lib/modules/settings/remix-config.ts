@@ -1,11 +1,6 @@
-import { eq } from 'drizzle-orm';
-import { db } from '#infra/db/db.ts';
-import { systemSettings } from '#infra/db/schema.ts';
 import { memoized } from '#infra/request-memo.ts';
+import { readSetting } from './settings.ts';
 
-/** Whether open-source apps may be remixed: only when the setting is true itself. */
+/** Whether open-source apps may be remixed: only when the setting is exactly true. */
 export const isRemixEnabled = (): Promise<boolean> =>
-  memoized('apps.allowRemix', async () => {
-    const setting = db.select().from(systemSettings).where(eq(systemSettings.key, 'apps.allowRemix'));
-    return (await setting.get())?.value === true;
-  });
+  memoized('apps.allowRemix', async () => (await readSetting('apps.allowRemix')) === true);

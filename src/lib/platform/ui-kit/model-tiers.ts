@@ -1,7 +1,4 @@
-import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
-
-/** The tiers that the user can pick, lowest first. */
-export const TIER_ORDER = ['basic', 'pro'] as const satisfies readonly ModelTier[];
+import { type ModelTier, TIER_ORDER, type TierAccess } from '#rarezaz/shared/cloud.ts';
 
 /** The preferred tier if it is usable, else the highest with free tokens left, else the highest that credits pay for. */
 export function pickDefaultTier(rows: TierAccess['tiers'], preferred?: ModelTier | null): ModelTier {

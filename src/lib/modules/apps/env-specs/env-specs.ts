@@ -1,9 +1,10 @@
 // The environment that an app's code runs in. The host enforces it for outbound requests only; the service's sandbox
 // enforces the rest.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { and, eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
 import { envSpecs } from '#infra/db/schema.ts';
+import { sha256Hex } from '#infra/sha256.ts';
 import type { EnvSpec } from '#platform/dsl/env-spec.ts';
 import { getCurrentVersion } from '../versions.ts';
 
@@ -92,7 +93,7 @@ export function rowToSpec(row: EnvSpecRow): EnvSpec {
 /** Identifies the image: env specs with equal hashes build equal images. */
 export function computeSpecHash(spec: EnvSpec): string {
   const image = { baseDigest: resolveBaseDigest(), setup: spec.image.setup };
-  return createHash('sha256').update(canonicalStringify(image)).digest('hex');
+  return sha256Hex(canonicalStringify(image));
 }
 
 /** JSON with sorted keys. */

@@ -3,10 +3,11 @@
 import { lookup } from 'node:dns';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
+import { readLimitedText } from '#infra/limited-body.ts';
 import { netFetch } from '#infra/net-fetch.ts';
 import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
 import { defineOperation } from '#platform/operations/operation.ts';
-import { EMPTY_BODY, parseResponseBody, readLimitedText } from './http-body.ts';
+import { EMPTY_BODY, parseResponseBody } from './http-body.ts';
 import { applySecretHeaders, buildHeaders } from './http-headers.ts';
 import { assertAllowedUrl, assertNetworkAllows, guardedLookup, RequestRefused } from './http-hosts.ts';
 
