@@ -1,7 +1,7 @@
-import type { modelTiers, planCodes } from '#infra/db/schema.ts';
+import type { planCodes } from '#infra/db/schema.ts';
+import type { ModelTier } from '#rarezaz/shared/cloud.ts';
 
 export type PlanCode = (typeof planCodes)[number];
-export type ModelTier = (typeof modelTiers)[number];
 export type Cap = number | 'unlimited';
 
 export interface Plan {
@@ -19,8 +19,8 @@ export interface Plan {
     readonly storageCapBytes: Cap;
     readonly maxScheduledTasks: Cap;
     readonly minScheduleIntervalMinutes: number;
-    readonly monthlyEmailNotifications: Cap;
-    readonly monthlyImageGenerations: Cap;
+    readonly monthlyEmailNotifications: number;
+    readonly monthlyImageGenerations: number;
   };
 }
 
