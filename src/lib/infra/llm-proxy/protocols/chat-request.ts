@@ -1,0 +1,82 @@
+import type {
+  ChatCompletionContentPart,
+  ChatCompletionCreateParams,
+  ChatCompletionFunctionTool,
+  ChatCompletionMessageFunctionToolCall,
+  ChatCompletionMessageParam,
+} from 'openai/resources/chat/completions';
+import { recordsOf, textOf } from '#base/records.ts';
+import type { Json } from './anthropic.ts';
+import {
+  blockTexts,
+  imageUrls,
+  type RequestMessage,
+  readMessages,
+  reasoningEffort,
+  samplingOptions,
+  stringifyToolInput,
+  systemText,
+  toFunctionTool,
+  toolOptions,
+  toolResultOutput,
+} from './messages-request.ts';
+
+export function anthropicToChatRequest(request: Json): ChatCompletionCreateParams {
+  const { max_tokens, stop_sequences: stop } = request;
+  const system = systemText(request.system);
+  const effort = reasoningEffort(request);
+  const messages = readMessages(request).flatMap(mapMessage);
+  const params = {
+    model: textOf(request.model),
+    messages: system ? [{ role: 'system', content: system } as const, ...messages] : messages,
+    ...(typeof max_tokens === 'number' && { max_tokens }),
+    ...samplingOptions(request),
+    ...(Array.isArray(stop) && stop.length > 0 && { stop }),
+    ...toolOptions(request, mapTools(request.tools), name => ({ type: 'function', function: { name } }) as const),
+    ...(effort && { reasoning_effort: effort }),
+  };
+  return request.stream === true ? { ...params, stream: true, stream_options: { include_usage: true } } : params;
+}
+
+const mapTools = (tools: unknown): ChatCompletionFunctionTool[] =>
+  recordsOf(tools)
+    .flatMap(tool => toFunctionTool(tool) ?? [])
+    .map(definition => ({ type: 'function', function: definition }));
+
+function mapMessage({ role, content }: RequestMessage): ChatCompletionMessageParam[] {
+  if (typeof content === 'string') return [{ role, content }];
+  return role === 'assistant' ? mapAssistantBlocks(content) : mapUserBlocks(content);
+}
+
+function mapAssistantBlocks(blocks: readonly Json[]): ChatCompletionMessageParam[] {
+  const content = blockTexts(blocks).join('');
+  const calls = blocks.filter(block => block.type === 'tool_use').map(mapToolUse);
+  if (calls.length > 0) return [{ role: 'assistant', content, tool_calls: calls }];
+  return content ? [{ role: 'assistant', content }] : [];
+}
+
+const mapToolUse = ({ id, name, input }: Json, index: number): ChatCompletionMessageFunctionToolCall => ({
+  id: typeof id === 'string' ? id : `call_${index}`,
+  type: 'function',
+  function: { name: textOf(name), arguments: stringifyToolInput(input) },
+});
+
+/** Tool messages must directly follow their calls and can't hold images, so everything else goes after them. */
+function mapUserBlocks(blocks: readonly Json[]): ChatCompletionMessageParam[] {
+  const results = blocks.filter(block => block.type === 'tool_result').map(mapToolResult);
+  const parts = blocks.flatMap(mapUserParts);
+  if (parts.length === 0) return results;
+  const hasImage = parts.some(part => part.type === 'image_url');
+  return [...results, { role: 'user', content: hasImage ? parts : blockTexts(blocks).join('') }];
+}
+
+const mapToolResult = (block: Json): ChatCompletionMessageParam => ({
+  role: 'tool',
+  tool_call_id: textOf(block.tool_use_id),
+  content: toolResultOutput(block),
+});
+
+const mapUserParts = (block: Json): ChatCompletionContentPart[] => [
+  ...blockTexts([block]).map(text => ({ type: 'text', text }) as const),
+  ...imageUrls(block).map(url => ({ type: 'image_url', image_url: { url } }) as const),
+];
