@@ -7,6 +7,7 @@ import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
+import { loadedLibraries } from '../support/pages/loaded-libraries.ts';
 
 const EXAMPLES: AppSpec[] = globSync(join(import.meta.dirname, '../../examples/*.json')).map(file =>
   JSON.parse(readFileSync(file, 'utf8')),
@@ -26,12 +27,6 @@ afterAll(async () => {
 });
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-/** The lazily loaded libraries that the page has fetched, by the names of their chunks. */
-const loadedLibraries = (page: Page) =>
-  page.evaluate(() =>
-    performance.getEntriesByType('resource').flatMap(({ name }) => /\/(plot|map-view)-.*\.js$/.exec(name)?.[1] ?? []),
-  );
 
 const PAGES = EXAMPLES.flatMap(({ meta, pages }) => Object.keys(pages).map(page => [meta.id, page] as const));
 
@@ -57,11 +52,12 @@ describe('the trip planner', () => {
 
   test('loads the map library only when it shows a map, and pins its places without a network', async () => {
     await app.getByRole('application', { name: 'Spending by day' }).waitFor();
-    expect(await loadedLibraries(app)).toEqual(['plot']);
+    expect(await loadedLibraries(app)).toEqual(['chart']);
+    expect(await seriousAccessibilityFindings(app)).toEqual([]);
     await visit('Places');
     await button(app, 'Óbidos').click();
     await app.locator('.leaflet-popup').getByText('Walk the town wall.').waitFor();
-    expect(await loadedLibraries(app)).toEqual(['plot', 'map-view']);
+    expect(await loadedLibraries(app)).toEqual(['chart', 'map']);
     expect(await seriousAccessibilityFindings(app)).toEqual([]);
   });
 

@@ -10,6 +10,8 @@ import type { UiLocale } from '#i18n/locales.ts';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
+export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
+
 export interface StagedAppProps extends Omit<AppRunnerProps, 'appId'> {
   readonly uiLocale: UiLocale;
   readonly messages: MessageCatalog;

@@ -26,6 +26,8 @@ export interface AppStage extends TestPage {
   heard(): Promise<typeof AppPage.heard>;
   /** Sends the app a host command, as a menu click does. */
   sendCommand(commandId: string): Promise<void>;
+  /** Sets the service's base URL, as a host window does at start-up. */
+  setServiceUrl(url: string): Promise<void>;
   /** The saved session states, oldest first. */
   readonly saved: SessionState[];
 }
@@ -93,6 +95,7 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
         },
         [sessionId(), path, value] as const,
       ),
+    setServiceUrl: url => page.evaluate(url => window.tested.setPublicBaseUrl(url), url),
     heard: () => page.evaluate(() => window.tested.heard),
     sendCommand: commandId => page.evaluate(id => window.tested.sendCommand(id), commandId),
   };

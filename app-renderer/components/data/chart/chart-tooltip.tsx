@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { TooltipContentProps } from 'recharts';
-import { type Candle, formatChartNumber, formatShare } from './chart-data.ts';
+import { type Candle, formatChartNumber, formatShare, type SeriesRow } from './chart-data.ts';
 import { candleColor } from './marks.tsx';
 
 export interface Slice {
@@ -12,11 +12,11 @@ export interface Slice {
 }
 
 /** The library adds its tooltip state to the element's own props. */
-interface ChartTooltipProps extends Partial<Pick<TooltipContentProps, 'active' | 'payload' | 'label'>> {
+interface ChartTooltipProps extends Partial<Pick<TooltipContentProps, 'active' | 'payload'>> {
   readonly kind: 'bar' | 'line' | 'pie' | 'candlestick';
 }
 
-export function ChartTooltip({ kind, active, payload: entries = [], label }: ChartTooltipProps): ReactNode {
+export function ChartTooltip({ kind, active, payload: entries = [] }: ChartTooltipProps): ReactNode {
   const [first] = entries;
   if (!active || !first) return null;
   return (
@@ -28,7 +28,7 @@ export function ChartTooltip({ kind, active, payload: entries = [], label }: Cha
       {kind === 'candlestick' && <CandleLines {...(first.payload as Candle)} />}
       {(kind === 'bar' || kind === 'line') && (
         <>
-          <p className="font-medium">{label}</p>
+          <p className="font-medium">{(first.payload as SeriesRow).x}</p>
           {entries.map(({ name, color, value }) => (
             <ValueLine key={name} color={color} name={name} value={value} />
           ))}

@@ -68,9 +68,9 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
       <CartesianGrid vertical={false} stroke={GRID_COLOR} strokeOpacity={0.6} />
       <XAxis
         {...AXIS}
-        dataKey="x"
         minTickGap={16}
-        tickFormatter={label => shorten(label, MAX_TICK_LENGTH)}
+        // Categories go by index: with a `dataKey` the library finds them by label, and labels may repeat.
+        tickFormatter={index => shorten(data.rows[index]?.x ?? '', MAX_TICK_LENGTH)}
         {...(xLabel && { label: { ...AXIS_TEXT, value: xLabel, position: 'insideBottom', offset: -8 } })}
       />
       <YAxis
@@ -141,7 +141,7 @@ function donutChart({ rows, seriesKeys: [series = 'y'] }: SeriesData, title: str
         stroke="hsl(var(--background))"
         strokeWidth={2}
         labelLine={false}
-        label={PieSliceLabel}
+        label={props => <PieSliceLabel {...props} />}
         rootTabIndex={-1}
       />
     </PieChart>

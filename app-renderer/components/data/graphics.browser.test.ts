@@ -1,0 +1,174 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { setState } from '#test/documents/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+const KEEP_THIS = setState('got', '{{ this }}');
+const got = async () => (await stage.state()).got;
+const textsOf = (selector: string) => stage.page.locator(selector).allTextContents();
+
+async function showChart(variant: string, points: object[]): Promise<void> {
+  await stage.showNodes([{ type: 'Chart', variant, title: 'Plot', source: '{{ state.points }}' }], { points });
+  await stage.page.getByRole('application', { name: 'Plot' }).focus();
+}
+
+test.each(['bar', 'line'])(
+  'a %s chart lists its series in order, and the keyboard moves its tooltip',
+  async variant => {
+    await showChart(variant, [
+      { x: 'Mon', y: 1250, series: 'x' },
+      { x: 'Mon', y: 2, series: 'a.b' },
+      { x: 'Tue', y: 3, series: 'x' },
+    ]);
+    await expect.poll(() => textsOf('.recharts-legend-item')).toEqual(['x', 'a.b']);
+    await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Mon', 'x1.3k', 'a.b2']);
+    await stage.page.keyboard.press('ArrowRight');
+    await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Tue', 'x3']);
+  },
+);
+
+test('categories with the same label keep their own values', async () => {
+  await showChart('bar', [
+    { x: 'Mon', y: 1 },
+    { x: 'Mon', y: 2 },
+  ]);
+  await stage.page.keyboard.press('ArrowRight');
+  await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Mon', 'y2']);
+  expect(await textsOf('.recharts-legend-item')).toEqual([]);
+});
+
+test('a donut shows the first series, and labels only slices of at least 6%', async () => {
+  await showChart('pie', [
+    { x: 'Rent', a: 70, b: 1 },
+    { x: 'Food', a: 25, b: 1 },
+    { x: 'Tea', a: 5, b: 1 },
+  ]);
+  await expect.poll(() => textsOf('.recharts-surface text')).toEqual(['70%', '25%']);
+  await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Rent70 · 70%']);
+});
+
+test("a candle's body spans open to close on a wick from low to high, in the colour of its direction", async () => {
+  await showChart('candlestick', [{ x: 'Mon', o: 108, h: 110, l: 100, c: 103 }]);
+  const candle = await stage.page.locator('.recharts-bar-rectangle rect').evaluate((body: SVGRectElement) => {
+    const wick = (body.previousElementSibling as SVGLineElement).getBBox();
+    const { y, height } = body.getBBox();
+    const share = (pixels: number) => Math.round((100 * pixels) / wick.height);
+    return {
+      top: share(y - wick.y),
+      height: share(height),
+      fill: body.getAttribute('fill'),
+      fitted: wick.height > 100,
+    };
+  });
+  expect(candle).toEqual({ top: 20, height: 50, fill: 'hsl(0 84% 60%)', fitted: true });
+  await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Mon', 'O108', 'H110', 'L100', 'C103']);
+});
+
+test('a map rebuilds its layers only for new data, and clicks see the newest state', async () => {
+  const { page } = stage;
+  await page.route('https://tiles.test/**', route => route.abort());
+  const pin = { lat: 10, lng: 10, label: '<b>Home</b>' };
+  const park = { center: { lat: 10, lng: 10.1 }, radius: 2000, label: 'Park' };
+  const map = {
+    type: 'Map',
+    tiles: 'https://tiles.test/{z}/{x}/{y}.png',
+    markers: '{{ state.pins.filter(state.n > 0) }}',
+    regions: JSON.stringify([park]),
+    onMarkerClick: setState('got', '{{ this.label }} {{ state.n }}'),
+  };
+  await stage.showNodes([map], { pins: [pin, { lat: null, lng: null }], n: 1 });
+  await page.getByRole('button', { name: pin.label }).click();
+  await stage.setState('n', 2);
+  expect(await textsOf('.leaflet-popup-content')).toEqual(['<b>Home</b>']);
+  await page.getByRole('button', { name: 'Park' }).press('Enter');
+  expect(await got()).toBe('Park 2');
+  expect(await page.locator('.leaflet-marker-icon').count()).toBe(1);
+  await stage.setState('pins', []);
+  await page.locator('.leaflet-marker-icon').waitFor({ state: 'detached' });
+});
+
+test.each([
+  [{}, 2],
+  [{ center: '48.85, 2.35' }, 12],
+  [{ markers: '[{"lat": 1, "lng": 1}]' }, 13],
+  [{ markers: '[{"lat": 1, "lng": 1}]', zoom: 5 }, 5],
+  [{ markers: '[{"lat": 0, "lng": 0}, {"lat": 0, "lng": 10}]', zoom: 15 }, 7],
+])('a map with %j shows zoom level %d', async (props, zoom) => {
+  await stage.showNodes([{ type: 'Map', tiles: 'data:,{z}', ...props }]);
+  await expect.poll(() => stage.page.locator('.leaflet-tile').last().getAttribute('src')).toBe(`data:,${zoom}`);
+});
+
+test('a map that cannot start is logged, and the page stays', async () => {
+  const logged = stage.page.waitForEvent('console', message => message.text().startsWith('[Map]'));
+  await stage.showNodes([
+    { type: 'Map', tiles: 'https://tiles.test/{unknown}' },
+    { type: 'Text', content: 'Still here' },
+  ]);
+  await logged;
+  expect(await textsOf('.kivo-page')).toEqual(['Still here']);
+});
+
+test('a matrix pads short rows, colours by value, and reports cells chosen by keyboard', async () => {
+  const matrix = { type: 'Matrix', source: '{{ state.cells }}', valueField: 'v', labelField: 'l', showValues: true };
+  await stage.showNodes(
+    [{ ...matrix, colorMode: 'categorical', colors: { 1: 'red', '': 'blue' }, onCellClick: KEEP_THIS }],
+    {
+      cells: [[{ v: 1, l: 'one' }, 'constructor'], 1],
+    },
+  );
+  const cells = stage.page.getByRole('button');
+  const [red, none] = ['rgb(255, 0, 0)', 'rgba(0, 0, 0, 0)'];
+  expect(await cells.allTextContents()).toEqual(['one', 'constructor', '1', '']);
+  expect(await cells.evaluateAll(all => all.map(cell => getComputedStyle(cell).backgroundColor))).toEqual([
+    red,
+    none,
+    red,
+    none,
+  ]);
+  await cells.first().press('Enter');
+  expect(await got()).toEqual({ row: 0, col: 0, value: 1 });
+  await cells.last().press('Space');
+  expect(await got()).toEqual({ row: 1, col: 1 });
+  await stage.setState('cells', [[]]);
+  expect(await textsOf('.kivo-page')).toEqual(['No data']);
+});
+
+test.each([
+  [{ kind: 'rect', x: '10', y: 'top', w: 20, h: 30 }, [10, 0, 20, 30]],
+  [{ kind: 'circle', cx: 50, cy: 50, r: 10 }, [40, 40, 20, 20]],
+  [{ kind: 'line', x1: 1, y1: 2, x2: 11, y2: 22 }, [1, 2, 10, 20]],
+  [{ kind: 'polygon', points: [[0, 0], 'x', [10, 5], [5, '20']] }, [0, 0, 10, 20]],
+  [{ kind: 'arc', cx: 50, cy: 50, r: 10, startAngle: 0, endAngle: 90 }, [50, 50, 10, 10]],
+  [{ kind: 'arc', cx: 50, cy: 50, r: 10, startAngle: 0, endAngle: 270 }, [40, 40, 20, 20]],
+  [{ kind: 'arc', cx: 50, cy: 50, r: 10, startAngle: 0, endAngle: 360 }, [40, 40, 20, 20]],
+])('a canvas draws %j in the box %j', async (shape, box) => {
+  await stage.showNodes([{ type: 'Canvas', source: '{{ state.shapes }}' }], {
+    shapes: [null, { kind: 'star' }, shape],
+  });
+  const drawn = await stage.page.locator('svg > *').evaluate((element: SVGGraphicsElement) => {
+    const { x, y, width, height } = element.getBBox();
+    return [x, y, width, height].map(Math.round);
+  });
+  expect(drawn).toEqual(box);
+});
+
+test('a canvas reports clicks in its own units, and takes keys only when reached by keyboard', async () => {
+  const { page } = stage;
+  const grid = { cols: 15, rows: 5 };
+  await stage.showNodes([
+    { type: 'Button', label: 'Before' },
+    { type: 'Canvas', source: '', width: 300, height: 100, grid, onClick: KEEP_THIS },
+  ]);
+  const canvas = page.getByRole('application');
+  const { width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
+  await canvas.click({ position: { x: width - 1, y: height / 4 } });
+  await page.keyboard.press('Space');
+  expect(await got()).toEqual({ x: expect.closeTo(300, -0.5), y: expect.closeTo(25, -0.5), col: 14, row: 1 });
+  for (const key of ['Shift+Tab', 'Tab', 'ArrowLeft', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
+  expect(await got()).toEqual({ x: expect.closeTo(130), y: expect.closeTo(30), col: 6, row: 1 });
+});

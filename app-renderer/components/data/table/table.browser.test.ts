@@ -1,0 +1,158 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { setState } from '#test/documents/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+const ROWS = [
+  { _id: 'a', name: 'item 10', _createdBy: 'ann', 'price.net': 5 },
+  { _id: 'b', name: 'Item 9', late: true, 'price.net': 20 },
+  { _id: 'c', name: 'item 1', 'price.net': null },
+];
+
+async function showTable(props: object, state: object = {}): Promise<void> {
+  await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', ...props }], { rows: ROWS, ...state });
+  await stage.page.locator('.kivo-table').waitFor();
+}
+
+const button = (name: string) => stage.page.getByRole('button', { name, exact: true });
+const rows = () => stage.page.locator('tbody tr:not([aria-hidden])');
+const names = () => rows().getByText(/^item/i).allTextContents();
+
+test('columns come from the first row without its audit fields, and a dotted field is one property', async () => {
+  await showTable({});
+  expect(await stage.page.locator('th button > :first-child').allTextContents()).toEqual(['_id', 'name', 'price.net']);
+  expect(await stage.page.locator('td:last-child').allTextContents()).toEqual(['5', '20', '']);
+  await stage.setState('rows', 'not a list');
+  expect(await stage.page.locator('.kivo-page').textContent()).toBe('No data');
+});
+
+test('headers sort by mouse and keyboard, and the order outlasts a change of rows', async () => {
+  await showTable({ defaultSort: { field: 'price.net', dir: 'desc' } });
+  expect(await names()).toEqual(['Item 9', 'item 10', 'item 1']);
+  await button('name').click();
+  expect(await names()).toEqual(['item 1', 'Item 9', 'item 10']);
+  await stage.page.keyboard.press('Enter');
+  await stage.setState('rows', []);
+  await stage.setState('rows', [...ROWS, { name: 'item 2' }]);
+  expect(await names()).toEqual(['item 10', 'Item 9', 'item 2', 'item 1']);
+  expect(await stage.page.locator('[aria-sort=descending]').textContent()).toBe('name▼');
+});
+
+test('the page stays while other state changes, and select-all covers only that page', async () => {
+  const source = '{{ state.rows.filter(this.name != state.hidden) }}';
+  await showTable({ source, pageSize: 2, selection: { bindTo: 'picked' } }, { picked: ['a'] });
+  const selectAll = stage.page.getByLabel('Select all on this page');
+  expect(await selectAll.evaluate((box: HTMLInputElement) => box.indeterminate)).toBe(true);
+  await button('Next').click();
+  await stage.setState('hidden', 'matches no row');
+  await selectAll.check();
+  expect((await stage.state()).picked).toEqual(['a', 'c']);
+  expect(await stage.page.getByRole('status').first().textContent()).toBe('Page 2 of 2 · 3 rows');
+  await selectAll.uncheck();
+  expect((await stage.state()).picked).toEqual(['a']);
+
+  await stage.setState('hidden', 'item 1');
+  await expect.poll(names).toEqual(['item 10', 'Item 9']);
+  expect(await button('Next').count()).toBe(0);
+});
+
+test.each([
+  { name: '_id', extra: {}, key: undefined, picked: 'b' },
+  { name: 'id, as text', extra: { id: 7 }, key: undefined, picked: '7' },
+  { name: 'the named field', extra: { id: 7 }, key: 'name', picked: 'Item 9' },
+])('ticking a row stores $name, and is no row click', async ({ extra, key, picked }) => {
+  const props = { selection: { bindTo: 'picked', key }, onRowClick: setState('clicked', true) };
+  await showTable(props, { rows: [ROWS[0], { ...ROWS[1], ...extra }], picked: 'not a list' });
+  await stage.page.getByLabel('Select row').last().check();
+  expect(await stage.state()).toEqual({ rows: expect.anything(), picked: [picked] });
+  expect(await rows().evaluateAll(all => all.map(row => row.ariaSelected))).toEqual(['false', 'true']);
+});
+
+test('in a desktop app the clicked row is active and toned rows are marked', async () => {
+  const table = {
+    type: 'Table',
+    source: '{{ state.rows }}',
+    rowTone: { field: 'late', map: { true: 'warning', '': 'default' } },
+    onRowClick: setState('clicked', '{{ this._id }}'),
+  };
+  await stage.show(
+    { meta: { id: 'app', name: 'App', target: 'rarezaz' }, pages: { home: { type: 'Page', children: [table] } } },
+    { initialState: { rows: ROWS } },
+  );
+  await rows().first().click();
+  await stage.page.keyboard.press('Tab');
+  await stage.page.keyboard.press('Tab');
+  await stage.page.keyboard.press('Space');
+  expect((await stage.state()).clicked).toBe('c');
+  expect(await rows().evaluateAll(all => all.map(row => Object.keys(row.dataset)))).toEqual([
+    [],
+    ['toned'],
+    ['active'],
+  ]);
+});
+
+test('a row action asks first, and Escape there leaves the modal around the table open', async () => {
+  const { page } = stage;
+  const action = {
+    label: '{{ state.verb }} {{ this._id }}',
+    confirm: true,
+    onClick: setState('ran', '{{ this._id }}'),
+  };
+  const table = { type: 'Table', source: '{{ state.rows }}', rowActions: [action], onRowClick: setState('row', 1) };
+  await stage.showNodes([{ type: 'Modal', open: 'true', onClose: setState('closed', true), children: [table] }], {
+    rows: ROWS,
+    verb: 'Drop',
+  });
+  const question = page.getByText('Are you sure you want to continue?');
+  await button('Drop b').click();
+  await question.waitFor();
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  expect(Object.keys(await stage.state())).toEqual(['rows', 'verb']);
+
+  await stage.setState('verb', 'Delete');
+  await button('Delete b').click();
+  await button('OK').click();
+  await expect.poll(stage.state).toEqual({ rows: ROWS, verb: 'Delete', ran: 'b' });
+});
+
+test('a column follows its grip without sorting, and cuts long text', async () => {
+  const { page } = stage;
+  const columns = [{ field: 'name', width: 100 }, { field: '_id' }];
+  await showTable({ columns, resizableColumns: true }, { rows: [{ name: 'long '.repeat(50) }] });
+  const width = () =>
+    page
+      .locator('td')
+      .first()
+      .evaluate((cell: HTMLElement) => cell.offsetWidth);
+  expect(await width()).toBe(100);
+  const grip = page.getByRole('separator', { name: 'name' });
+  const { x = 0, y = 0 } = (await grip.boundingBox()) ?? {};
+  await page.mouse.move(x + 2, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 62, y + 5);
+  await expect.poll(width).toBe(160);
+  // Past the minimum width the pointer leaves the grip and is released over the header cell.
+  await page.mouse.move(x - 88, y + 5);
+  await page.mouse.up();
+  expect(await page.locator('[aria-sort]').count()).toBe(0);
+  const narrowest = await width();
+  await grip.press('ArrowRight');
+  expect(await width()).toBeGreaterThan(narrowest);
+});
+
+test('an unpaged table renders thousands of rows as they are scrolled to, and selects them all', async () => {
+  const many = Array.from({ length: 3000 }, (_, id) => ({ id, name: `item ${id}` }));
+  await showTable({ columns: [{ field: 'name' }], selection: { bindTo: 'picked' } }, { rows: many });
+  expect(await rows().count()).toBeLessThan(300);
+  await stage.page.getByLabel('Select all on this page').check();
+  expect((await stage.state()).picked).toHaveLength(3000);
+  await stage.page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
+  const middle = stage.page.getByRole('row', { name: 'item 1500', selected: true });
+  expect(await middle.getAttribute('aria-rowindex')).toBe('1502');
+});

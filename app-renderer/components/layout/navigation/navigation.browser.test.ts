@@ -1,0 +1,123 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import { setState } from '#test/documents/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+const GUEST = { kind: 'guest', id: null, name: null, avatar: null, isOwner: false, roles: [] } as const;
+
+/** Shows the same nodes on three pages, of which the viewer may not open "admin". */
+async function showSite(...children: ComponentNode[]): Promise<void> {
+  const page = { type: 'Page' as const, children: [...children, { type: 'Section', anchor: 'prices', children: [] }] };
+  await stage.show(
+    { access: { roles: [], pages: { admin: 'owner' } }, pages: { home: page, about: page, admin: page } },
+    { viewer: GUEST },
+  );
+}
+
+const link = (name: string) => stage.page.getByRole('link', { name, exact: true });
+const linksTo = (...targets: string[]) => targets.map(to => ({ label: to, to }));
+
+/** Clicks a link and tells what came of it. */
+async function follow(name: string): Promise<string> {
+  if ((await link(name).count()) === 0) return 'hidden';
+  if ((await link(name).getAttribute('target')) === '_blank')
+    return `new window, ${await link(name).getAttribute('rel')}`;
+  const before = (await stage.heard()).targets.length;
+  await link(name).click();
+  if ((await stage.heard()).targets.length > before) return 'host';
+  return (await stage.state()).__page === name ? 'page' : 'stays';
+}
+
+const TARGETS = ['admin', 'HTTPS://x.test/', 'mailto:a@x.test', '#prices', '#gone', 'about'];
+const NEW_WINDOW = 'new window, noopener noreferrer';
+const USUAL = ['hidden', NEW_WINDOW, NEW_WINDOW, 'stays', 'host', 'page'];
+
+test.each([
+  ['Link', linksTo(...TARGETS).map(props => ({ type: 'Link', ...props })), USUAL],
+  ['Navbar', [{ type: 'Navbar', links: linksTo(...TARGETS), children: [] }], USUAL],
+  ['SideNav', [{ type: 'SideNav', links: linksTo(...TARGETS), children: [] }], USUAL],
+  ['Footer', [{ type: 'Footer', links: linksTo(...TARGETS) }], USUAL],
+  [
+    'Breadcrumb',
+    [{ type: 'Breadcrumb', items: linksTo(...TARGETS, 'last') }],
+    ['hidden', NEW_WINDOW, 'host', 'host', 'host', 'page'],
+  ],
+])('%s follows each kind of target, and never changes the address', async (type, nodes, expected) => {
+  await showSite(...nodes);
+  const outcomes = [];
+  for (const target of TARGETS) outcomes.push(await follow(target));
+  expect(outcomes).toEqual(expected);
+  expect(await stage.page.getByText('admin').count()).toBe(type === 'Breadcrumb' ? 1 : 0);
+  expect(await link('last').count()).toBe(0);
+  expect(new URL(stage.page.url()).hash).toBe('');
+});
+
+test.each(['Navbar', 'SideNav'])(
+  'a narrow %s folds its links, and navigation moves the focus to the page',
+  async type => {
+    const { page } = stage;
+    await page.setViewportSize({ width: 480, height: 720 });
+    await showSite({ type, links: linksTo('home', 'about', '#prices'), children: [] });
+    const menu = page.getByRole('button', { name: 'Menu' });
+    expect(await page.getByRole('link').count()).toBe(0);
+    await menu.click();
+    await link('#prices').click();
+    expect(await page.getByRole('link').count()).toBe(0);
+    await menu.click();
+    await link('about').press('Enter');
+    await page.locator('main:focus').waitFor();
+
+    await page.setViewportSize({ width: 1280, height: 720 });
+    expect(await menu.count()).toBe(0);
+    expect(await page.locator('[aria-current=page]:visible').allTextContents()).toEqual(['about']);
+  },
+);
+
+test.each([
+  [1, 7, '‹1234567›'],
+  [1, 10, '‹12…10›'],
+  [3, 10, '‹1234…10›'],
+  ['5.9', '{{ 5 + 5 }}', '‹1…456…10›'],
+  [12, 10, '‹1…10›'],
+  ['first', '{{ state.missing }}', '‹1›'],
+])('pagination at page %j of %j shows %s', async (at, totalPages, shown) => {
+  await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages }], { at });
+  expect(await stage.page.getByRole('navigation', { name: 'Pagination' }).textContent()).toBe(shown);
+});
+
+test('pagination clamps to the last page, and does nothing for the current one', async () => {
+  const onChange = setState('log', '{{ state.log }} {{ this.value }}={{ state.at }}');
+  await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages: 10, onChange }], { at: 12 });
+  for (const name of ['Previous page', '10', '9']) await stage.page.getByRole('button', { name, exact: true }).click();
+  expect(await stage.state()).toEqual({ at: 9, log: ' 10=10 9=9' });
+});
+
+test('the language switcher applies at once, holds for later sessions, and hides when the language is fixed', async () => {
+  const app = (mode: 'auto' | 'fixed'): Partial<AppSpec> => ({
+    meta: { id: 'app', name: 'App', i18n: { mode, defaultLocale: 'en', supportedLocales: ['en', 'de'] } },
+    pages: {
+      home: {
+        type: 'Page',
+        children: [
+          { type: 'LanguageSwitcher', variant: 'buttons' },
+          { type: 'Text', content: { en: 'Hello', de: 'Hallo' } },
+        ],
+      },
+    },
+  });
+  const shown = () => stage.page.getByRole('main').textContent();
+  await stage.show(app('auto'));
+  await stage.page.getByRole('button', { name: 'Deutsch' }).click();
+  expect(await shown()).toBe('EnglishDeutschHallo');
+  await stage.show(app('auto'));
+  expect(await stage.page.getByRole('button', { pressed: true }).textContent()).toBe('Deutsch');
+  await stage.show(app('fixed'));
+  expect(await shown()).toBe('Hello');
+});
