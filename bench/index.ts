@@ -12,7 +12,7 @@ for (const file of files) {
   const { default: bench } = (await import(`./${file}`)) as { default: Bench };
   console.log(file.replace('.bench.ts', ''));
   for (const { name, measured, limit, unit, atLeast = false } of await bench()) {
-    const ratio = atLeast ? limit / measured : measured / limit;
+    const ratio = atLeast ? limit / measured : measured && measured / limit;
     if (!(ratio <= 1)) process.exitCode = 1;
     const amounts = `${measured.toFixed(2)} ${unit}, ${atLeast ? 'at least' : 'at most'} ${limit.toFixed(2)}`;
     console.log(`  ${ratio.toFixed(2)}  ${ratio <= 1 ? '  ' : '! '}${name} (${amounts})`);

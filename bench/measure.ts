@@ -3,7 +3,7 @@ export interface Figure {
   readonly name: string;
   readonly measured: number;
   readonly limit: number;
-  readonly unit: 'ms' | 'times' | 'MB' | 'MB/s';
+  readonly unit: 'ms' | 'times' | 'MB' | 'MB/s' | 'fps';
   /** For rates, where more is better, the limit is a floor. */
   readonly atLeast?: boolean;
 }
