@@ -4,7 +4,6 @@ import { useStableList } from '#app-renderer/values/data-source.ts';
 import { lazyModule, useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
 import { normalizeCandles, normalizeSeriesRows } from './chart-data.ts';
-import type { PlotProps } from './plot.tsx';
 
 const plotModule = lazyModule('Chart', () => import('./plot.tsx'));
 
@@ -12,6 +11,9 @@ const HEIGHTS = { sm: 180, md: 260, lg: 380 };
 
 export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'>): ReactNode {
   const { variant, title, xLabel, yLabel } = node;
+  const height = HEIGHTS[node.height ?? 'md'];
+  // Also while there is no data yet, so that the library and the data load in parallel.
+  const module = useLazyModule(plotModule);
   const points = useStableList(node.source, evalCtx);
   const data = useMemo(
     () =>
@@ -25,12 +27,9 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   return (
     <div className={`${DATA_SURFACE} p-4`}>
       {heading}
-      <PlotArea data={data} height={HEIGHTS[node.height ?? 'md']} title={title} xLabel={xLabel} yLabel={yLabel} />
+      <div style={{ height }}>
+        {module && <module.Plot data={data} height={height} title={title} xLabel={xLabel} yLabel={yLabel} />}
+      </div>
     </div>
   );
-}
-
-function PlotArea(props: PlotProps): ReactNode {
-  const module = useLazyModule(plotModule);
-  return <div style={{ height: props.height }}>{module && <module.Plot {...props} />}</div>;
 }

@@ -22,7 +22,7 @@ type PlotData =
   | ({ readonly variant: 'bar' | 'line' | 'pie' } & SeriesData)
   | { readonly variant: 'candlestick'; readonly rows: readonly Candle[] };
 
-export interface PlotProps {
+interface PlotProps {
   readonly data: PlotData;
   readonly height: number;
   readonly title: string | undefined;
