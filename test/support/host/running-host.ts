@@ -1,24 +1,30 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, vi } from 'vitest';
 import { browserProcesses } from './browser-processes.ts';
 import { browserWith } from './browser-with.ts';
 
-const PROGRAM = join(import.meta.dirname, '../../../rarezaz/main/index.ts');
+const ROOT = join(import.meta.dirname, '../../..');
 
 /** The whole program as a child process, with headless windows that a test drives through Playwright. */
 export class RunningHost {
   /** Survives restarts of the host. */
   readonly #folder = mkdtempSync(join(tmpdir(), 'running-host-'));
   readonly #env: NodeJS.ProcessEnv;
+  readonly #program: string;
   #process: ChildProcess | undefined;
   #browser: Browser | undefined;
 
-  constructor(env: NodeJS.ProcessEnv = {}) {
+  constructor(
+    env: NodeJS.ProcessEnv = {},
+    entry: 'rarezaz/main/index.ts' | 'demo-service/start.ts' = 'rarezaz/main/index.ts',
+  ) {
+    this.#program = join(ROOT, entry);
     this.#env = {
       ...process.env,
       // A CDP port for Playwright, besides the host's own pipe.
@@ -31,7 +37,7 @@ export class RunningHost {
   async start(...argv: readonly string[]): Promise<void> {
     const portFile = join(this.#folder, 'data/shell/browser/DevToolsActivePort');
     rmSync(portFile, { force: true });
-    this.#process = spawn(process.execPath, [PROGRAM, ...argv], {
+    this.#process = spawn(process.execPath, [this.#program, ...argv], {
       env: this.#env,
       stdio: ['ignore', 'ignore', 'inherit'],
     });
@@ -41,6 +47,11 @@ export class RunningHost {
       return port;
     });
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  }
+
+  /** Starts the program again while it runs. Resolves to that process's output once it has exited with 0. */
+  async startSecond(...argv: readonly string[]): Promise<string> {
+    return (await promisify(execFile)(process.execPath, [this.#program, ...argv], { env: this.#env })).stdout;
   }
 
   /** The window that shows the route. Waits until there is one. */

@@ -1,0 +1,85 @@
+// What `npm start` runs: the host with its demo service, from a first start to the removal of an app.
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
+import READING_LIST from '../../examples/reading-list.json' with { type: 'json' };
+import { RunningHost } from '../support/host/running-host.ts';
+import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
+
+const examples = mkdtempSync(join(tmpdir(), 'examples-'));
+const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples }, 'demo-service/start.ts');
+afterAll(async () => {
+  await host.remove();
+  rmSync(examples, { recursive: true });
+});
+
+const APP = /^\/app\/reading-list/;
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** Starts the host and opens the example's row in the launchpad. */
+async function start(): Promise<Page> {
+  await host.start();
+  const launchpad = await host.window(/^\/$/);
+  await launchpad.getByRole('listitem').getByRole('button', { name: 'Reading list' }).click();
+  return launchpad;
+}
+
+/** Edits the example: its first page gets an image from the asset folder, with this alt text. */
+function writeExample(alt: string): void {
+  const { shelf } = READING_LIST.pages;
+  const children = [...shelf.children, { type: 'Image', asset: 'logo.svg', alt }];
+  const spec = { ...READING_LIST, pages: { ...READING_LIST.pages, shelf: { ...shelf, children } } };
+  writeFileSync(join(examples, 'books.json'), JSON.stringify(spec));
+  mkdirSync(join(examples, 'books'), { recursive: true });
+  writeFileSync(join(examples, 'books/logo.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
+}
+
+test('an example is installed, used, edited, updated and removed', async () => {
+  writeExample('First edition');
+  let launchpad = await start();
+  await button(launchpad, 'Install').click();
+  await button(launchpad, 'Run').click();
+  let app = await host.window(APP);
+  await app.getByText('Middlemarch').waitFor();
+  await button(app, 'Add a book').click();
+  await app.getByLabel('Title').fill('Persuasion');
+  await button(app, 'Put on the shelf').click();
+  await app.getByText('Persuasion').waitFor();
+  await button(launchpad, 'Switch to window').waitFor();
+  expect(await seriousAccessibilityFindings(launchpad)).toEqual([]);
+
+  const { baseUrl } = (await launchpad.evaluate(() => window.kivoRarezaz?.invoke('cloud.status'))) as CloudStatus;
+  const packageFile = join(examples, 'first edition.kivoapp');
+  writeFileSync(packageFile, await (await fetch(`${baseUrl}/api/rarezaz/apps/reading-list/package`)).bytes());
+  await host.quit();
+  await expect(fetch(baseUrl)).rejects.toThrow();
+
+  writeExample('Second edition');
+  launchpad = await start();
+  await button(launchpad, 'Update').click();
+  await launchpad.getByText('Up to date with the cloud').waitFor();
+  await button(launchpad, 'Run').click();
+  app = await host.window(APP);
+  await app.getByText('Persuasion').waitFor();
+  const image = app.getByAltText('Second edition');
+  await image.scrollIntoViewIfNeeded();
+  await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(7);
+
+  await button(launchpad, 'More').click();
+  await launchpad.getByRole('menuitem', { name: 'Remove', exact: true }).click();
+  await launchpad.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+  await launchpad.getByText('Cloud only').waitFor();
+  await expect.poll(() => app.isClosed()).toBe(true);
+
+  // A file manager opens the package of the previous run. That start announces no service of its own.
+  expect(await host.startSecond(pathToFileURL(packageFile).href)).toBe('');
+  app = await host.window(APP);
+  await app.getByAltText('First edition').waitFor();
+  await app.getByText('Up next').click();
+  await app.getByText('Kokoro').waitFor();
+  expect(await app.getByText('Persuasion').count()).toBe(0);
+});
