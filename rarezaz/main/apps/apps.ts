@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { and, eq, ne, sql } from 'drizzle-orm';
+import { and, count, eq, ne, sql } from 'drizzle-orm';
 import { Emitter } from '#base/emitter.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
@@ -164,6 +164,15 @@ export class AppStore extends Emitter<AppStoreEvents> {
         return title ? toInstalledApp(record, title) : [];
       })
       .sort((a, b) => Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt));
+  }
+
+  /** Cheaper than `list`, which also checks every app's compatibility. */
+  records(): InstallRecord[] {
+    return this.#records.all();
+  }
+
+  async count(): Promise<number> {
+    return (await db.select({ total: count() }).from(apps).get())?.total ?? 0;
   }
 
   async get(appId: string): Promise<InstalledApp | null> {

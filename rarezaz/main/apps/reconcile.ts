@@ -1,6 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { compareSemver, HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
-import type { AvailableUpdate, InstalledApp } from '#rarezaz/shared/installed-app.ts';
+import type { AvailableUpdate } from '#rarezaz/shared/installed-app.ts';
 import type { CloudCalls, OfferedUpdate } from '../cloud/endpoints.ts';
 import type { AppStore } from './apps.ts';
 
@@ -11,28 +12,30 @@ import type { AppStore } from './apps.ts';
 export async function reconcileInstalledApps(
   store: AppStore,
   cloud: Pick<CloudCalls, 'checkRevocations' | 'checkUpdates'>,
-): Promise<InstalledApp[]> {
-  const apps = await store.list();
-  if (apps.length === 0) return apps;
+): Promise<void> {
   try {
-    const installed = apps.map(({ id: appId, versionId }) => ({ appId, versionId }));
+    const records = store.records();
+    if (records.length === 0) return;
+    const installed = records.map(({ appId, versionId }) => ({ appId, versionId }));
     const [{ revoked }, { updates }] = await Promise.all([
       cloud.checkRevocations(installed),
       cloud.checkUpdates(installed),
     ]);
     const revokedIds = new Set(revoked.map(({ appId }) => appId));
     const offers = new Map(updates.map(update => [update.appId, update]));
-    for (const { id, versionId, revoked: wasRevoked, updateAvailable } of apps) {
+    for (const { appId, versionId, ...marks } of records) {
+      const offer = offers.get(appId);
+      const update = offer ? toAvailableUpdate(offer) : null;
+      const isRevoked = revokedIds.has(appId);
+      if (isRevoked === marks.revoked && isDeepStrictEqual(update, marks.updateAvailable)) continue;
       // Reinstalled during the request: the response is about another version.
-      if (store.installedVersion(id) !== versionId) continue;
-      if (revokedIds.has(id) !== wasRevoked) store.setRevoked(id, !wasRevoked);
-      const offer = offers.get(id);
-      if (offer || updateAvailable) store.setUpdateAvailable(id, offer ? toAvailableUpdate(offer) : null);
+      if (store.installedVersion(appId) !== versionId) continue;
+      if (isRevoked !== marks.revoked) store.setRevoked(appId, isRevoked);
+      store.setUpdateAvailable(appId, update);
     }
   } catch (error) {
     console.warn('[reconcile] skipped:', (error as Error).message);
   }
-  return store.list();
 }
 
 /** Checks an offered version's requirements against this host. */

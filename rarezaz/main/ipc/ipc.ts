@@ -150,7 +150,7 @@ function createHandlers(context: HostContext): Handlers {
     },
 
     'apps.installFromCloud': ({ appId, version }) => installing(installFromCloud(context, appId, version), 'cloud'),
-    'apps.reconcile': () => changingApps(reconcileInstalledApps(apps, cloud)),
+    'apps.reconcile': () => changingApps(reconcileInstalledApps(apps, cloud).then(() => apps.list())),
     'updates.check': async () => {
       const installed = (await apps.list()).map(({ id: appId, versionId }) => ({ appId, versionId }));
       const { updates } = await cloud.checkUpdates(installed);

@@ -125,6 +125,6 @@ async function wasStartedAtLogin(shell: DesktopShell): Promise<boolean> {
 async function trackLaunch({ runtime, apps, telemetry }: HostContext, startMode: string): Promise<void> {
   if (runtime.firstRun) telemetry.track('Host.firstLaunch');
   if (telemetry.updatedFrom !== null) telemetry.track('Host.updated', { fromVersion: telemetry.updatedFrom });
-  const installed = await apps.list().catch(() => undefined);
-  telemetry.track('Host.launched', { startMode, ...(installed && { installedApps: installed.length }) });
+  const installedApps = await apps.count().catch(() => undefined);
+  telemetry.track('Host.launched', { startMode, ...(installedApps !== undefined && { installedApps }) });
 }
