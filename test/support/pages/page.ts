@@ -3,7 +3,7 @@ import { loadBundle } from './bundle.ts';
 
 /** No server listens there: tests intercept requests with `page.route`. */
 const ORIGIN = 'https://app.test/';
-const EMPTY_PAGE = '<!doctype html><html lang="en"><div id="root"></div></html>';
+const EMPTY_PAGE = '<!doctype html><html lang="en"><title>Test</title><div id="root"></div></html>';
 
 export interface TestPage {
   readonly page: Page;

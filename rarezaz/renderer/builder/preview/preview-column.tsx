@@ -67,7 +67,8 @@ export function PreviewColumn(props: PreviewColumnProps): ReactNode {
     if (loaded.kind === 'unsupported') {
       return <UpgradeBanner degradedCount={0} upgradeRequired minHostVersion={opened.app.minHostVersion} />;
     }
-    if (!spec || Object.keys(spec.pages).length === 0) return <EmptyText>{t('emptyPreview')}</EmptyText>;
+    const hasContent = spec && Object.values(spec.pages).some(({ children }) => children.length > 0);
+    if (!hasContent) return <EmptyText>{t('emptyPreview')}</EmptyText>;
     const runtimeKey = [previewSessionId, previewCounter, viewAs, ownerRoles].join(':');
     return (
       <PreviewViewportFrame size={sizes[viewport]}>

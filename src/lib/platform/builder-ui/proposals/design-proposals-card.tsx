@@ -43,7 +43,7 @@ export function DesignProposalsCard(props: DesignProposalsCardProps): ReactNode 
         <ArchetypeLine proposals={proposals} />
         <RevisedFromLine proposals={proposals} />
       </div>
-      <ul className="-mx-3 flex snap-x snap-mandatory scroll-px-3 gap-2.5 overflow-x-auto px-3 pb-1.5">
+      <ul className="-mx-3 flex snap-x snap-mandatory scroll-px-3 gap-2.5 overflow-x-auto px-3 pb-1.5 [scrollbar-width:thin]">
         {proposals.options.map(option => (
           <DesignOptionBox
             key={option.id}

@@ -39,7 +39,10 @@ export function ShellDropdownMenu(props: ShellDropdownMenuProps): ReactNode {
         <MenuPanel
           width={width}
           onClose={close}
-          className={mergeClassNames('top-full mt-1.5', align === 'end' ? 'right-0' : 'left-0')}
+          className={mergeClassNames(
+            'top-full mt-1.5 max-h-80 overflow-y-auto',
+            align === 'end' ? 'right-0' : 'left-0',
+          )}
         >
           {items.map((item, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: items have no id and are never reordered

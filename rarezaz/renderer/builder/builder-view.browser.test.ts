@@ -1,0 +1,320 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { appSpec } from '#test/support/data/platform-data.ts';
+import { seriousAccessibilityFindings } from '#test/support/pages/accessibility.ts';
+import {
+  type BuilderStage,
+  type BuilderWindow,
+  designProposals,
+  openBuilderStage,
+} from '#test/support/pages/builder-stage.ts';
+
+declare const window: BuilderWindow;
+
+let stage: BuilderStage;
+/** The service's replies under `/api/apps/<id>/`. Other paths fail with a 500. */
+const served = new Map<string, object>();
+beforeAll(async () => {
+  stage = await openBuilderStage();
+  await stage.page.route('**/api/apps/**', route => {
+    const json = served.get(new URL(route.request().url()).pathname.split('/').slice(4).join('/'));
+    return route.fulfill(json ? { json } : { status: 500 });
+  });
+});
+afterAll(() => stage.close());
+
+const button = (name: string | RegExp) => stage.page.getByRole('button', { name, exact: true });
+const tab = (name: string) => stage.page.getByRole('tab', { name });
+const text = (words: string) => stage.page.getByText(words);
+const chat = () => stage.page.getByRole('log');
+const composer = () => stage.page.getByLabel('Describe the app or the next change…');
+const sentTurns = async () =>
+  ((await stage.requests('stream.start')) as { req: { prompt: string; modelTier: string } }[]).map(({ req }) => req);
+const tool = (name: string, input: unknown = {}) => ({ type: 'tool-use', name, input });
+const done = { type: 'done' };
+const pageOf = (children: object[], more = {}) => appSpec({ pages: { main: { type: 'Page', children } }, ...more });
+const workspace = (app = {}) => ({
+  app: { name: 'Shop', ...app },
+  currentVersionNumber: 2,
+  publishedVersionNumber: null,
+});
+
+async function send(prompt: string): Promise<void> {
+  await composer().fill(prompt);
+  await composer().press('Enter');
+}
+
+describe('the chat', () => {
+  test('sends the first prompt once signed in, at a usable tier, and not again after a rollback', async () => {
+    const version = (versionNumber: number) => ({ id: `v${versionNumber}`, versionNumber, source: 'builder' });
+    served.set('workspace', workspace());
+    served.set('versions', { versions: [version(2), version(1)] });
+    served.set('versions/v1/branch', { ok: true });
+    const tiers = [
+      { tier: 'basic', state: 'tokens', remainingTokens: 5 },
+      { tier: 'pro', state: 'locked' },
+    ];
+    await stage.answer('cloud.tierAccess', { tiers, creditBalanceMicro: 0 });
+    await stage.setSignedIn(false);
+    await stage.page.evaluate(() => window.tested.stashNewAppPrompt('new', { prompt: 'A shop', modelTier: 'pro' }));
+    await stage.open('new');
+    await text('Describe the app you want.').waitFor();
+    expect([await composer().isDisabled(), await sentTurns()]).toEqual([true, []]);
+
+    await stage.setSignedIn(true);
+    await stage.emit(done);
+    await button('Basic').waitFor();
+    await send('Blue');
+    await stage.emit(done);
+
+    // A rollback opens a new Builder session, which remounts the chat.
+    await stage.setOpened('new', { builderSession: { id: 'second', name: 'After rollback' } });
+    await tab('Versions').click();
+    await button(/roll back/i).click();
+    await stage.page.getByRole('dialog').getByRole('button').last().click();
+    await tab('Build').click();
+    await button('After rollback').waitFor();
+    await text('Describe the app you want.').waitFor();
+    expect(await sentTurns()).toMatchObject([{ prompt: 'A shop' }, { prompt: 'Blue', modelTier: 'basic' }]);
+  });
+
+  test('follows a reply unless scrolled up, and keeps streaming under another tab', async () => {
+    const initialMessages = Array.from({ length: 40 }, (_, n) => ({ id: `${n}`, role: 'user', text: `Old ${n}` }));
+    const distanceToEnd = () => chat().evaluate(log => log.scrollHeight - log.scrollTop - log.clientHeight);
+    const scrollToTop = () =>
+      chat().evaluate(log => {
+        log.scrollTop = 0;
+        return new Promise(resolve => log.addEventListener('scroll', resolve, { once: true }));
+      });
+    await stage.open('scroll', { initialMessages });
+    await text('Old 39').waitFor();
+    await expect.poll(distanceToEnd).toBeLessThan(2);
+    await scrollToTop();
+    await composer().fill('One');
+    await composer().press('Shift+Enter');
+    await composer().pressSequentially('Two\n');
+    await stage.emit({ type: 'assistant-text', text: `${'Line\n'.repeat(50)}First` });
+    await text('First').waitFor();
+    await expect.poll(distanceToEnd).toBeLessThan(2);
+    expect(await sentTurns()).toMatchObject([{ prompt: 'One\nTwo' }]);
+
+    await tab('Scheduled').click();
+    await stage.emit({ type: 'assistant-text', text: `${'Line\n'.repeat(50)}Second` });
+    await tab('Build').click();
+    await text('Second').waitFor();
+    await expect.poll(distanceToEnd).toBeLessThan(2);
+
+    await scrollToTop();
+    await stage.emit({ type: 'assistant-text', text: 'Third' }, done);
+    await button('Send').waitFor();
+    expect(await chat().evaluate(log => log.scrollTop)).toBe(0);
+  });
+
+  test('splits progress steps at proposals, and offers only the last round, once', async () => {
+    await stage.open('designs');
+    await send('A shop');
+    const failed = { type: 'tool-result', is_error: true };
+    await stage.emit(tool('get_spec'), tool('propose_designs', designProposals('Broken')), failed);
+    await stage.emit(tool('propose_designs', designProposals('Old')), tool('set_meta'), tool('set_app_theme'));
+    await chat().locator('[data-status=active]').waitFor();
+    const statuses = await chat()
+      .locator('[data-status], section[aria-label="Pick a design direction"]')
+      .evaluateAll(all => all.map(each => each.dataset.status ?? 'card'));
+    expect(statuses).toEqual(['done', 'error', 'card', 'done', 'active']);
+    expect(await button('Use this').count()).toBe(0);
+    await stage.emit(done);
+
+    const feedback = stage.page.getByLabel('Not quite right?');
+    await feedback.pressSequentially('  \n warmer \n');
+    await stage.emit(tool('propose_designs', designProposals('New')), done);
+    await text('Replaced by a newer round').waitFor();
+    await expect.poll(() => button('Use this').count()).toBe(3);
+
+    // The thumbnails have controls of their own, which the keyboard must skip.
+    const card = chat().getByRole('region', { name: 'Pick a design direction' }).last();
+    await card.getByRole('button', { name: 'Compare full size' }).nth(1).focus();
+    await card.locator('.app-theme-scope button').first().waitFor({ state: 'attached' });
+    expect(
+      await card
+        .locator('.app-theme-scope button')
+        .first()
+        .evaluate(each => {
+          each.focus();
+          return each === document.activeElement;
+        }),
+    ).toBe(false);
+    expect(await seriousAccessibilityFindings(stage.page)).toEqual([]);
+
+    const board = stage.page.getByRole('dialog', { name: 'Design directions' });
+    await stage.page.keyboard.press('Enter');
+    await board.waitFor();
+    await stage.page.keyboard.press('Escape');
+    await board.waitFor({ state: 'detached' });
+    await stage.page.keyboard.press('Space');
+    await board.getByRole('button', { name: 'Use this' }).nth(1).click();
+    await card.getByRole('listitem').filter({ hasText: 'New B' }).getByText('Chosen').waitFor();
+    expect([await board.count(), await button('Use this').count(), await feedback.count()]).toEqual([0, 0, 0]);
+    expect((await sentTurns()).map(({ prompt }) => prompt)).toEqual([
+      'A shop',
+      'Not picking yet — please propose new design directions based on this: warmer',
+      "Let's go with option B (“New B”) — start building.",
+    ]);
+  });
+
+  test('offers the right way forward after a pause, the step limit and an error', async () => {
+    const attachments = [{ id: 'f/1', name: 'logo.png', mimeType: 'image/png' }];
+    await stage.open('stops', { initialMessages: [{ id: 'u', role: 'user', text: '', attachments }] });
+    const link = await chat().getByRole('link', { name: 'logo.png' }).getAttribute('href');
+    expect(link).toMatch(/^https:\/\/.+\/api\/apps\/stops\/assets\/f%2F1\/preview$/);
+
+    await send('A shop');
+    await stage.emit({ type: 'error', message: 'Out of time', code: 'wall_clock' });
+    await text('was safely paused').waitFor();
+    expect([await text('Out of time').count(), await button('Retry').count()]).toEqual([0, 0]);
+    await button('Continue building').click();
+    await stage.emit({ type: 'result', subtype: 'error_max_turns' }, done);
+    await text('reached the per-build step limit').waitFor();
+    await button('Continue building').click();
+    await stage.emit({ type: 'error', message: 'Overloaded' });
+    await text('Auto-retry in').waitFor();
+    await button('Cancel').click();
+    await text('Auto-retry in').waitFor({ state: 'detached' });
+    expect([await text('step limit').count(), await button('Continue building').count()]).toEqual([0, 0]);
+    await button('Retry').click();
+    await stage.page.getByRole('status', { name: 'Thinking…' }).waitFor();
+    expect([await text('Overloaded').count(), (await sentTurns()).length]).toEqual([0, 4]);
+  });
+});
+
+describe('the preview', () => {
+  const whoAmI = [
+    { type: 'Text', content: 'Roles: [{{ runtime.viewer.roles }}] {{ state.a }}{{ state.b }}' },
+    { type: 'Button', label: 'Call', onClick: [{ type: 'operation.call', operation: 'platform.members.me' }] },
+  ];
+  const withRoles = (...ids: string[]) =>
+    pageOf(whoAmI, {
+      access: { roles: ids.map(id => ({ id, label: id.toUpperCase() })) },
+      session: { initialState: { a: 1, b: 1 } },
+    });
+
+  test('runs operations as the simulated role, and falls back when an update removes it', async () => {
+    served.set('workspace', workspace({ ownerRoles: ['boss'] }));
+    await stage.answer('runtime.runOperation', { result: null });
+    await stage.open('roles', { spec: withRoles('boss', 'clerk'), previewInitialState: { b: 2 } });
+    await text('Roles: [boss] 12').waitFor();
+    await button('Call').click();
+    await button('View as: Me (BOSS)').click();
+    await stage.page.getByRole('menuitemradio', { name: 'As CLERK' }).click();
+    await text('Roles: [clerk]').waitFor();
+    await button('Call').click();
+
+    await send('No clerks');
+    const spec = withRoles('boss');
+    await stage.emit({ type: 'spec-updated', spec, warnings: ['a', 'b', 'c', 'd'] });
+    await text('Roles: [boss]').waitFor();
+    await stage.page.getByText('4 warnings: a · b · c', { exact: true }).waitFor();
+    await button('Call').click();
+    expect(await stage.requests('builder.previewSpec')).toEqual([{ appId: 'roles', spec }]);
+    const calls = (await stage.requests('runtime.runOperation')) as Record<string, unknown>[];
+    expect(calls.map(({ previewAs, previewSelf }) => [previewAs, previewSelf])).toEqual([
+      [undefined, { ownerRoles: ['boss'] }],
+      [{ roles: ['clerk'] }, undefined],
+      [undefined, { ownerRoles: ['boss'] }],
+    ]);
+  });
+
+  test('scales a large viewport down to fit, and never enlarges a small one', async () => {
+    const meta = { id: 'sizes', name: 'Sizes', target: 'rarezaz', rarezaz: { window: { min: { w: 400, h: 300 } } } };
+    await stage.open('sizes', { target: 'rarezaz', spec: pageOf([{ type: 'Text', content: 'Sized' }], { meta }) });
+    const app = stage.page.locator('.app-theme-scope', { hasText: 'Sized' });
+    const widths = () =>
+      app.evaluate((each: HTMLElement) => [each.offsetWidth, Math.round(each.getBoundingClientRect().width)]);
+    const [available = 0] = await widths();
+    await button('Window 1180×740').click();
+    await expect.poll(widths).toEqual([1180, available - 32]);
+    await button('Compact').click();
+    await expect.poll(widths).toEqual([400, 400]);
+  });
+
+  test('catches up with a turn whose last updates were lost with the connection', async () => {
+    await stage.open('lost');
+    await text('The preview appears here once the app has content.').waitFor();
+    await stage.setOpened('lost', { spec: pageOf([{ type: 'Text', content: 'Built meanwhile' }]) });
+    await stage.answer('builder.turnState', { live: false, messages: [{ id: 'u', role: 'user', text: 'A shop' }] });
+    await send('A shop');
+    await stage.emit();
+    await stage.page.evaluate(() => window.tested.bridge.emit('stream:frame', { id: 'turn', kind: 'end' }));
+    await text('Built meanwhile').waitFor();
+    await text('Draft synced').waitFor();
+  });
+});
+
+test('failures show where they belong: the open, the draft, the workspace and Run', async () => {
+  await stage.open('invalid', { spec: { version: '0.1' } });
+  await stage.page.getByRole('status').getByText('meta').waitFor();
+  expect(await composer().count()).toBe(0);
+
+  served.delete('workspace');
+  await stage.answer('apps.openWindow', 'This app was revoked');
+  await stage.open('future', { spec: { version: '9.0' }, target: 'rarezaz' });
+  await text('Kivo Rarezaz needs to be updated (≥ 9.1.0)').waitFor();
+  await button('Run').click();
+  await text('This app was revoked').waitFor();
+  await tab('Settings').click();
+  await text("Couldn't load the app's details (HTTP 500)").waitFor();
+  served.set('workspace', workspace({ slug: 'shop', viewCount: 0, forkCount: 0 }));
+  await button('Retry').click();
+  await stage.page.getByRole('heading', { name: 'Shop', level: 1 }).waitFor();
+
+  await stage.answer('builder.open', 'App not found');
+  await stage.page.evaluate(() => window.tested.bridge.emit('host:navigate', { route: '/build/gone' }));
+  await text('App not found').waitFor();
+});
+
+test('the schedules tab alerts about disabled tasks until exactly these have been seen', async () => {
+  const task = (id: string, enabled: boolean) => ({ id, enabled, description: id, atMinuteUtc: 0, runs: [] });
+  const open = async (tasks: object[], session: string) => {
+    served.set('schedules', { tasks, quota: { used: 1, cap: null } });
+    await stage.setOpened('tasks', { builderSession: { id: session, name: session } });
+    await stage.page.evaluate(
+      route => window.tested.bridge.emit('host:navigate', { route }),
+      `/build/tasks/s/${session}`,
+    );
+    await button(session).waitFor();
+  };
+  /** The number of tasks, and the number in the alert's tooltip. */
+  const counters = () =>
+    tab('Scheduled').evaluate(each =>
+      [each.textContent, each.querySelector('[title]')?.getAttribute('title')].join(' ').match(/\d+/g),
+    );
+  await open([task('a', false), task('b', false), task('c', true)], 'one');
+  await expect.poll(counters).toEqual(['3', '2']);
+  await tab('Scheduled').click();
+  await expect.poll(counters).toEqual(['3']);
+  await open([task('b', false), task('a', false), task('c', true), task('d', true)], 'two');
+  await expect.poll(counters).toEqual(['4']);
+  await open([task('a', false), task('b', true)], 'three');
+  await expect.poll(counters).toEqual(['2', '1']);
+});
+
+test('debug views are for administrators in debug mode only', async () => {
+  const blocks = [
+    { kind: 'tool', name: 'mcp__kivo__add_page', input: { pageId: 'x' }, result: 'Taken', isError: true },
+  ];
+  const initialTokenStats = { input: 50, cacheRead: 25, cacheCreate: 25, output: 1900, turns: 1 };
+  await stage.page.evaluate(() => window.tested.setDebugMode(true));
+  await stage.open('debug', { initialMessages: [{ id: 'a', role: 'assistant', blocks }], initialTokenStats });
+  await text('2,000 tokens this session · 1 turns').waitFor();
+  expect([await button('Spec JSON').count(), await text('Taken').count(), await text('Cache hit').count()]).toEqual([
+    0, 0, 0,
+  ]);
+
+  await stage.answer('cloud.me', { id: 'u', role: 'admin' });
+  await stage.setSignedIn(false);
+  await text('Sign in to Kivo to keep building').first().waitFor();
+  await stage.setSignedIn(true);
+  for (const shown of ['✗ Taken', 'Cache hit 25%', '1t · in 50 · out 1.9k · cache 25% (r 25 / w 25)']) {
+    await text(shown).waitFor();
+  }
+  await button('Spec JSON').click();
+  await text('"version": "0.1"').waitFor();
+});
