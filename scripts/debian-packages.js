@@ -24,6 +24,7 @@ export const TEST_PROGRAMS = {
   'gnome-keyring-daemon': 'gnome-keyring',
   openbox: 'openbox',
   'update-mime-database': 'shared-mime-info',
+  '/usr/libexec/xdg-desktop-portal-gtk': 'xdg-desktop-portal-gtk',
   'xdg-open': 'xdg-utils',
   xdotool: 'xdotool',
   'xfce4-panel': 'xfce4-panel',

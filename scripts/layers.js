@@ -73,8 +73,8 @@ export const LAYERS = {
       '.',
     ),
     'rarezaz/runner',
-    ...under('rarezaz/shell', 'browser', 'os', '.'),
-    'rarezaz/bridge',
+    ...under('rarezaz/shell', 'browser', 'dbus', 'x11', 'os', '.'),
+    ...under('rarezaz/bridge', '.', 'menus'),
     ...under('src/lib/infra/control-plane', 'local', '.', 'sandbox'),
     'src/lib/modules/apps/scheduled-tasks',
     'src/lib/platform/ulvo',
@@ -130,6 +130,8 @@ export const PRIVATE_FOLDERS = {
   'src/lib/platform/dsl/components/schemas': ['src/lib/platform/dsl/components'],
   // The host sees the desktop through the interface in `rarezaz/shell`.
   'rarezaz/shell/browser': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
+  'rarezaz/shell/dbus': ['rarezaz/shell'],
+  'rarezaz/shell/x11': ['rarezaz/shell'],
   'rarezaz/shell/os': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
 };
 

@@ -73,7 +73,7 @@ function isProgram(path) {
 export function findOnPath(names) {
   return (process.env.PATH ?? '')
     .split(delimiter)
-    .flatMap(folder => names.map(name => join(folder, windows ? `${name}.exe` : name)))
+    .flatMap(folder => names.map(name => resolve(folder, windows ? `${name}.exe` : name)))
     .find(isProgram);
 }
 

@@ -9,6 +9,14 @@ export interface GuardSettings {
   readonly isMac: boolean;
 }
 
+/** Key combinations to report, each as "key,control,meta,shift,alt". */
+export interface GuardKeys {
+  /** Taken before the page sees them. */
+  readonly captured: readonly string[];
+  /** Those of menu items, taken only if the page leaves them unhandled. */
+  readonly accelerators: readonly string[];
+}
+
 /**
  * Blocks the browser's own shortcuts and context menu, and reports window events to the host. Runs in every frame, in
  * an isolated world that page scripts can't reach.
@@ -20,12 +28,28 @@ export function installPageGuard(settings: GuardSettings): void {
 
   const isEmbedded = window.top !== window;
 
-  let captured: readonly string[] = [];
-  const combination = (event: KeyboardEvent): string =>
-    [event.key.toLowerCase(), event.ctrlKey, event.metaKey, event.shiftKey, event.altKey].join();
-  globals[settings.receiver] = (combinations: readonly string[]): void => {
-    captured = combinations;
+  let keys: GuardKeys = { captured: [], accelerators: [] };
+  globals[settings.receiver] = (newKeys: GuardKeys): void => {
+    keys = newKeys;
   };
+
+  /** Reports the press if it is one of these combinations. An embedded page could fake one, so it must be trusted. */
+  function takeKey(event: KeyboardEvent, kind: 'key' | 'accelerator', combinations: readonly string[]): boolean {
+    const { key, ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
+    if (!event.isTrusted || !combinations.includes([key.toLowerCase(), control, meta, shift, alt].join())) return false;
+    event.preventDefault();
+    report({ kind, key, control, meta, shift, alt });
+    return true;
+  }
+
+  /** Whether a focused text field needs the key for typing, moving the caret or the clipboard. */
+  function editsText(event: KeyboardEvent): boolean {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const [target] = event.composedPath();
+    if (!(target instanceof Element && target.matches(':read-write'))) return false;
+    if (ctrlKey || metaKey) return /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete|Insert)$/i.test(key);
+    return !altKey && !/^(F\d+|Escape)$/.test(key);
+  }
 
   /** Whether the key triggers a browser command, as opposed to text editing or caret movement. */
   function isBrowserCommand(event: KeyboardEvent): boolean {
@@ -54,19 +78,20 @@ export function installPageGuard(settings: GuardSettings): void {
   };
   for (const type of ['pointerdown', 'keydown', 'drop']) window.addEventListener(type, reportAction, true);
 
+  function afterPageHandlers(event: KeyboardEvent): void {
+    if (!event.defaultPrevented && !editsText(event)) takeKey(event, 'accelerator', keys.accelerators);
+    if (isBrowserCommand(event)) event.preventDefault();
+  }
   window.addEventListener(
     'keydown',
     event => {
-      if (!captured.includes(combination(event))) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      const { key, ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
-      report({ kind: 'key', key, control, meta, shift, alt });
+      if (takeKey(event, 'key', keys.captured)) event.stopImmediatePropagation();
+      // Added anew for each press, to run after the page's own listeners on `window` too.
+      window.removeEventListener('keydown', afterPageHandlers);
+      window.addEventListener('keydown', afterPageHandlers);
     },
     true,
   );
-  // Bubble phase, so that the page's own handlers run first.
-  window.addEventListener('keydown', event => isBrowserCommand(event) && event.preventDefault());
   window.addEventListener('contextmenu', event => event.preventDefault());
 
   function followLink(event: MouseEvent): void {
@@ -114,6 +139,10 @@ export function installPageGuard(settings: GuardSettings): void {
       report({ kind: 'title', title });
     }).observe(document.head, { childList: true, characterData: true, subtree: true });
   });
+
+  new PerformanceObserver(paints => {
+    if (paints.getEntriesByName('first-contentful-paint').length > 0) report({ kind: 'painted' });
+  }).observe({ type: 'paint' });
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const reportDark = (): void => report({ kind: 'dark', isDark: dark.matches });

@@ -1,3 +1,5 @@
+import type { MenuClosed } from './menus/menu-protocol.ts';
+
 /** From a page to the host. */
 export type PageMessage =
   | { readonly call: number; readonly channel: string; readonly request?: unknown }
@@ -15,12 +17,13 @@ export type HostMessage =
 
 /** From the guard in each frame's isolated world to the host. */
 export type GuardMessage =
-  | { readonly kind: 'focus' | 'blur' | 'frame' | 'user-action' }
+  | { readonly kind: 'focus' | 'blur' | 'frame' | 'user-action' | 'painted' }
+  | MenuClosed
   | { readonly kind: 'dark'; readonly isDark: boolean }
   | { readonly kind: 'link'; readonly url: string }
   | { readonly kind: 'title'; readonly title: string }
   | {
-      readonly kind: 'key';
+      readonly kind: 'key' | 'accelerator';
       readonly key: string;
       readonly control: boolean;
       readonly meta: boolean;

@@ -55,7 +55,7 @@ export class DeviceTokenStore {
     try {
       return await use(this.#credentials);
     } catch (error) {
-      console.warn('[cloud] the credential store failed:', error);
+      console.warn('[cloud] the credential store failed:', (error as Error).message);
       return undefined;
     }
   }

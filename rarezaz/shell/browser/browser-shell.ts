@@ -4,6 +4,7 @@ import { Emitter } from '#base/emitter.ts';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
+import { DesktopServices } from '../dbus/desktop-services.ts';
 import type {
   Bounds,
   CallHandler,
@@ -18,16 +19,18 @@ import type {
   SchemeHandler,
   ShellEvents,
   ShellPage,
-  ShellWindow,
   WindowOptions,
 } from '../desktop-shell.ts';
 import { openCredentialStore } from '../os/credential-store.ts';
-import { openWithDesktop, registerHandlers, revealInFolder } from '../os/desktop-tools.ts';
-import { showMessageBox, showOpenDialog, showSaveDialog } from '../os/dialogs.ts';
+import { desktopId, openWithDesktop, registerHandlers, revealInFolder } from '../os/desktop-tools.ts';
+import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
+import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
-import { systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
+import { hasX11, sessionBusAddress, systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
+import { X11GlobalShortcuts } from '../x11/global-shortcuts.ts';
 import { Addresses, type PageSource } from './addresses.ts';
 import { Browser } from './browser.ts';
+import { BrowserMenus } from './browser-menus.ts';
 import type { BrowserWindow } from './browser-window.ts';
 
 export interface BrowserShellOptions {
@@ -65,18 +68,20 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   isReady = false;
 
   readonly credentials = openCredentialStore();
-
-  // These follow with the parts of the host that use them.
-  readonly menus = undefined;
-  readonly tray = undefined;
-  readonly dock = undefined;
-  readonly globalShortcuts = undefined;
-  readonly notifications = undefined;
-  readonly loginItem = undefined;
-  readonly writeShortcut = undefined;
-  readonly moveToApplicationsFolder = undefined;
+  readonly menus: BrowserMenus = new BrowserMenus(this);
+  readonly globalShortcuts = hasX11() ? new X11GlobalShortcuts() : undefined;
+  readonly tray: DesktopShell['tray'];
+  readonly notifications: DesktopShell['notifications'];
+  readonly loginItem: DesktopShell['loginItem'];
   readonly updates = undefined;
 
+  // These exist only on macOS or Windows, whose native features this shell doesn't implement.
+  readonly dock = undefined;
+  readonly writeShortcut = undefined;
+  readonly moveToApplicationsFolder = undefined;
+
+  /** `undefined` without a session bus. */
+  readonly #services: DesktopServices | undefined;
   readonly #clipboardUses = new KeyedQueue<number>();
   readonly #options: BrowserShellOptions;
   readonly #addresses: Addresses;
@@ -100,6 +105,12 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     // Make paths absolute: they may be forwarded to a host with another working directory.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
     this.#addresses = new Addresses(options.pages);
+    const busAddress = sessionBusAddress();
+    const program = { ...options, desktopId: desktopId(options.appName) };
+    this.#services = busAddress ? new DesktopServices(busAddress, program) : undefined;
+    this.tray = this.#services?.tray;
+    this.notifications = this.#services?.notifications;
+    this.loginItem = autostartEntry(options);
   }
 
   get locale(): string {
@@ -136,15 +147,17 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     process.on('exit', this.#onExit);
     const profile = join(this.getPath('userData'), 'browser');
     const language = this.preferredSystemLanguages[0] ?? this.locale;
+    const setDarkMode = (isDark: boolean): void => {
+      this.isDarkMode = isDark;
+    };
     this.#browser = new Browser({ path, profile, isHeadless, language }, this.#addresses, {
       call: (window, channel, request) => this.#call(window, channel, request),
       windowClosed: () => {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
       },
       pageEnded: ({ page }, end) => this.emit('page-process-ended', { ...end, page }),
-      darkModeChanged: isDark => {
-        this.isDarkMode = isDark;
-      },
+      darkModeChanged: setDarkMode,
+      setProgress: share => this.#services?.setProgress(share),
       lost: () => {
         // Before that, `whenReady()` rejects instead.
         if (!this.isReady) return;
@@ -152,17 +165,24 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
         void this.#quit(1);
       },
     });
-    const browserReady = this.#browser.ready().catch(cause => {
+    if (!isHeadless) this.#warnOfMissingFeatures();
+    // Not awaited, since a portal can take long to start. If it fails, the first page reports the colour scheme.
+    (this.#services?.prefersDark() ?? systemIsDark()).then(setDarkMode, () => {});
+    await this.#browser.ready().catch(cause => {
       throw new Error(`The browser that draws the windows does not run: ${path}`, { cause });
     });
-    const [isDark] = await Promise.all([systemIsDark(), browserReady]);
-    this.isDarkMode = isDark;
     this.isReady = true;
+  }
+
+  #warnOfMissingFeatures(): void {
+    if (!this.#services) console.warn('[shell] tray icons and notifications unavailable: no D-Bus session bus');
+    if (!this.globalShortcuts) console.warn('[shell] global shortcuts unavailable: no X11 display');
   }
 
   readonly #onSignal = (): void => void this.quit();
   readonly #onExit = (): void => {
     this.#browser?.kill();
+    this.#services?.close();
     for (const child of this.#children) child.kill();
   };
 
@@ -221,7 +241,9 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   createWindow(options: WindowOptions): BrowserWindow {
     if (!this.#browser || !this.isReady) throw new Error('Windows can be opened once the shell is ready');
-    return this.#browser.open(options);
+    const window = this.#browser.open(options);
+    this.menus.showBar(window);
+    return window;
   }
 
   get allWindows(): readonly BrowserWindow[] {
@@ -286,19 +308,22 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   // Dialogs and other programs
 
   showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
-    return showOpenDialog(options, this.#frameId(options.parent));
+    return this.#showFileDialog(options);
   }
 
-  showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
-    return showSaveDialog(options, this.#frameId(options.parent));
+  async showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
+    return (await this.#showFileDialog(options))[0];
+  }
+
+  async #showFileDialog(options: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
+    const parent = this.allWindows.find(window => window === options.parent)?.frameId;
+    // Many desktops have no portal; a helper program shows the dialog there.
+    const chosen = await this.#services?.showFileDialog(options, parent).catch(() => undefined);
+    return chosen ?? showFileDialog(options, parent);
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
     return showMessageBox(options, this.appName);
-  }
-
-  #frameId(parent: ShellWindow | undefined): number | undefined {
-    return this.allWindows.find(window => window === parent)?.frameId;
   }
 
   readonly clipboard = {
@@ -331,7 +356,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   revealPath(path: string): Promise<void> {
-    return revealInFolder(resolve(path));
+    const revealWithoutBus = () => revealInFolder(resolve(path));
+    return this.#services?.reveal(resolve(path)).catch(revealWithoutBus) ?? revealWithoutBus();
   }
 }
 

@@ -1,6 +1,7 @@
 import { Emitter } from '#base/emitter.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
-import type { BridgeSettings } from '#rarezaz/bridge/page-bridge.ts';
+import type { MenuCommand } from '#rarezaz/bridge/menus/menu-protocol.ts';
+import type { GuardKeys } from '#rarezaz/bridge/page-guard.ts';
 import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
 import type {
   Bounds,
@@ -11,22 +12,26 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../desktop-shell.ts';
+import { runCallback } from '../run-callback.ts';
 import { UserActionTracker } from '../user-action-tracker.ts';
+import type { X11Frame } from '../x11/frames.ts';
 import type { Place } from './launch.ts';
+import type { RenderedMenu } from './menu-entries.ts';
 import { PageCalls } from './page-calls.ts';
+import type { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
-import type { X11Frame } from './x11-frames.ts';
+import { WindowMenus } from './window-menus.ts';
 
 let lastId = 0;
 
 /** What a window needs from its browser. */
 export interface WindowHost {
-  readonly settings: BridgeSettings;
-  readonly guardWorld: string;
-  readonly guardReceiver: string;
+  readonly scripts: PageScripts;
   /** The X11 frame of the window that has just opened, if available. */
   claimFrame(): Promise<X11Frame | undefined>;
+  setProgress(share: number | undefined): void;
+  toggleDevTools(pageTargetId: string): void;
   /** Sends a browser-level DevTools command. */
   send<Result = unknown>(method: string, params: object): Promise<Result>;
 }
@@ -63,6 +68,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly session: Promise<Session>;
   /** Resolves when the page has loaded for the first time. */
   readonly hasLoaded = new Promise<void>(resolve => this.on('loaded', resolve));
+  readonly menus = new WindowMenus(command => this.#sendToMenus(command));
   isDestroyed = false;
   isVisible = true;
   isFocused = false;
@@ -75,6 +81,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   readonly #commands = new TaskQueue();
   readonly #host: WindowHost;
+  readonly #guards = new Map<ExecutionContext, Session>();
+  readonly #firstPaint = Promise.withResolvers<void>();
   #attach: (session: Session) => void = () => {};
   #attached: Session | undefined;
   #windowId: number | undefined;
@@ -94,6 +102,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.session = new Promise(resolve => {
       this.#attach = resolve;
     });
+  }
+
+  /** Resolves at the page's first contentful paint. */
+  get hasPainted(): Promise<void> {
+    return this.#firstPaint.promise;
   }
 
   get bounds(): Bounds {
@@ -117,7 +130,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Called when the browser has opened the window, before its page loads. */
   attach(session: Session): void {
     this.#attached = session;
-    this.calls = new PageCalls(session, this.#host.settings);
+    this.calls = new PageCalls(session, this.#host.scripts.bridge);
     const { backgroundColor } = this.options;
     if (backgroundColor) {
       const [r, g, b, a = 255] = Buffer.from(backgroundColor.slice(1), 'hex');
@@ -170,8 +183,28 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     void this.session.then(({ targetId }) => this.#host.send('Target.closeTarget', { targetId }).catch(() => {}));
   }
 
-  /** Chromium has no API for this. */
-  setProgress(): void {}
+  /** Enters that state, or leaves it for the normal one. */
+  toggleState(state: Exclude<FrameBounds['windowState'], 'normal'>): void {
+    const { resizable = true, minimizable = true, maximizable = true, fullScreenable = true } = this.options;
+    const allowed = {
+      minimized: minimizable,
+      maximized: resizable && maximizable,
+      fullscreen: resizable && fullScreenable,
+    };
+    if (!allowed[state]) return;
+    const current = this.#bounds.windowState;
+    // Chromium goes from one special state to another only by way of the normal one.
+    if (current !== 'normal') this.#setState('normal');
+    if (current !== state) this.#setState(state);
+  }
+
+  toggleDevTools(): void {
+    if (this.#attached) this.#host.toggleDevTools(this.#attached.targetId);
+  }
+
+  setProgress(share: number | undefined): void {
+    this.#host.setProgress(share);
+  }
 
   /** Runs an action that needs a focused page, emulating focus if necessary. */
   async withFocus<Result>(act: (session: Session) => Promise<Result>): Promise<Result> {
@@ -191,17 +224,48 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void {
     this.#captured = combinations;
     this.#pressed = pressed;
-    void this.session.then(session => {
-      for (const context of session.contexts.values()) this.syncGuard(session, context.id);
-    });
+    this.#syncAllGuards();
   }
 
-  /** Sends the captured key combinations to the guard of one frame. */
-  syncGuard(session: Session, contextId: number): void {
-    if (session.contexts.get(contextId)?.name !== this.#host.guardWorld) return;
-    const keys = this.#captured.map(({ key, control, meta, shift, alt }) => [key, control, meta, shift, alt].join());
-    const expression = `${this.#host.guardReceiver}(${JSON.stringify(keys)})`;
-    void session.trySend('Runtime.evaluate', { expression, contextId, silent: true });
+  setMenuBar(menu: RenderedMenu): void {
+    this.menus.setBar(menu);
+    this.#syncAllGuards();
+  }
+
+  /** Brings the injected scripts of a new document or frame up to date. */
+  onContextCreated(session: Session, context: ExecutionContext): void {
+    if (context.name !== this.#host.scripts.world) return;
+    this.#guards.set(context, session);
+    this.#syncGuard(session, context);
+    if (this.#isTopFrame(context)) this.menus.onNewDocument();
+  }
+
+  #isTopFrame({ auxData }: ExecutionContext): boolean {
+    return auxData.frameId === this.#attached?.targetId;
+  }
+
+  /** The isolated world of each of the window's frames. */
+  #liveGuards(): ReadonlyMap<ExecutionContext, Session> {
+    for (const [context, session] of this.#guards) {
+      if (session.contexts.get(context.id) !== context) this.#guards.delete(context);
+    }
+    return this.#guards;
+  }
+
+  #syncAllGuards(): void {
+    for (const [context, session] of this.#liveGuards()) this.#syncGuard(session, context);
+  }
+
+  #syncGuard(session: Session, context: ExecutionContext): void {
+    const encode = ({ key, control, meta, shift, alt }: KeyCombination) => [key, control, meta, shift, alt].join();
+    const keys: GuardKeys = { captured: this.#captured.map(encode), accelerators: this.menus.accelerators.map(encode) };
+    session.callGlobal(context, this.#host.scripts.guard.receiver, keys);
+  }
+
+  #sendToMenus(command: MenuCommand): void {
+    for (const [context, session] of this.#liveGuards()) {
+      if (this.#isTopFrame(context)) session.callGlobal(context, this.#host.scripts.menus.receiver, command);
+    }
   }
 
   /** Sends an event to the current document, if it is a host page. */
@@ -216,7 +280,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       .values()
       .find(
         ({ origin, auxData }) =>
-          auxData.isDefault && auxData.frameId === session.targetId && origin === this.#host.settings.origin,
+          auxData.isDefault && auxData.frameId === session.targetId && origin === this.#host.scripts.bridge.origin,
       );
   }
 
@@ -235,15 +299,21 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.title = message.title;
     } else if (message.kind === 'link') {
       this.reportLink(message.url);
+    } else if (message.kind === 'painted') {
+      this.#firstPaint.resolve();
+    } else if (message.kind === 'menu-closed') {
+      this.menus.onMenuClosed(message);
+    } else if (message.kind === 'accelerator') {
+      this.menus.onAccelerator(message);
     } else if (message.kind === 'key') {
       const { key, control, meta, shift, alt } = message;
-      this.#pressed({ type: 'keyDown', key, control, meta, shift, alt });
+      runCallback(() => this.#pressed({ type: 'keyDown', key, control, meta, shift, alt }));
     }
   }
 
   /** Reports a URL that the page tried to open. URLs of the host's origin mean nothing outside, so they are dropped. */
   reportLink(url: string): void {
-    if (!url.startsWith(`${this.#host.settings.origin}/`)) this.options.onLink?.(url, this.page);
+    if (!url.startsWith(`${this.#host.scripts.bridge.origin}/`)) this.options.onLink?.(url, this.page);
   }
 
   /** Refreshes position, size and state, and emits `resize` or `move`. */
@@ -289,6 +359,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Called when the window has closed, for whatever reason. */
   end(): void {
     if (this.isDestroyed) return;
+    this.menus.endPopup();
     this.emit('closing');
     this.isDestroyed = true;
     this.isVisible = false;

@@ -1,18 +1,17 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { withTimeout } from '#base/with-timeout.ts';
-import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
-import { installPageGuard } from '#rarezaz/bridge/page-guard.ts';
-import { type GuardMessage, openWire, type PageMessage } from '#rarezaz/bridge/wire.ts';
+import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
+import { type X11Frame, X11Frames } from '../x11/frames.ts';
 import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
+import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Requests } from './requests.ts';
 import { Session } from './session.ts';
-import { type X11Frame, X11Frames } from './x11-frames.ts';
 
 /** Callbacks from the browser to the shell. */
 export interface BrowserOwner {
@@ -21,6 +20,7 @@ export interface BrowserOwner {
   windowClosed(window: BrowserWindow): void;
   pageEnded(window: BrowserWindow, end: ProcessEnd): void;
   darkModeChanged(isDark: boolean): void;
+  setProgress(share: number | undefined): void;
   /** The browser exited unexpectedly. */
   lost(): void;
 }
@@ -32,15 +32,22 @@ const RELOAD_INTERVAL_MS = 60_000;
 const CASCADE_OFFSET = 28;
 
 const OPEN_TIMEOUT_MS = 20_000;
+/** A window that waits for its first paint is shown after this time anyway. */
+const PAINT_TIMEOUT_MS = 5000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
+
+/**
+ * A new window starts at this URL and is redirected before anything loads. Until its page has a title, Chromium names the
+ * window after that URL's host and path, so they are kept as short as possible.
+ */
+const OPENING_URL = 'file:///';
+const OPENING_TITLE = '_/';
 
 /** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
 export class Browser implements WindowHost {
   readonly windows: BrowserWindow[] = [];
-  readonly guardWorld = 'kivo-guard';
-  readonly guardReceiver: string;
-  readonly settings: BridgeSettings;
+  readonly scripts: PageScripts;
 
   readonly #program: BrowserProgram;
   readonly #addresses: Addresses;
@@ -49,7 +56,6 @@ export class Browser implements WindowHost {
   readonly #process: ChildProcess;
   readonly #connection: BrowserConnection;
   readonly #gone: Promise<void>;
-  readonly #guardSender: string;
   readonly #frames: Promise<X11Frames | undefined>;
   /** When each window's page was last reloaded after a crash. */
   readonly #reloads = new WeakMap<BrowserWindow, number>();
@@ -69,16 +75,7 @@ export class Browser implements WindowHost {
     this.#addresses = addresses;
     this.#requests = new Requests(addresses, (method, params) => this.send(method, params));
     this.#owner = owner;
-    const name = (): string => `_${randomBytes(12).toString('hex')}`;
-    this.#guardSender = name();
-    this.guardReceiver = name();
-    this.settings = {
-      origin: addresses.origin,
-      sender: name(),
-      receiver: name(),
-      bytesMark: `${name()}:`,
-      schemes: [...addresses.schemes.keys()],
-    };
+    this.scripts = new PageScripts(addresses);
     this.#process = launchBrowser(program);
     this.#frames = program.isHeadless ? Promise.resolve(undefined) : X11Frames.connect();
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
@@ -125,6 +122,22 @@ export class Browser implements WindowHost {
     return this.#connection.send(method, params);
   }
 
+  setProgress(share: number | undefined): void {
+    this.#owner.setProgress(share);
+  }
+
+  toggleDevTools(pageTargetId: string): void {
+    const toggle = async () => {
+      const page = { targetId: pageTargetId };
+      const { targetId } = await this.send<{ targetId?: string }>('Target.getDevToolsTarget', page);
+      if (targetId) return void (await this.send('Target.closeTarget', { targetId }));
+      await this.send('Target.openDevTools', page);
+      // Or the next window to open would take the DevTools frame for its own.
+      await this.claimFrame();
+    };
+    this.#openings = this.#openings.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
+  }
+
   async screens(): Promise<readonly Bounds[]> {
     return (await this.#screens()).map(({ left: x, top: y, width, height }) => ({ x, y, width, height }));
   }
@@ -167,14 +180,12 @@ export class Browser implements WindowHost {
 
   async #open(window: BrowserWindow): Promise<void> {
     const place = await this.#placeFor(window);
-    // An unguessable URL identifies the page that requests it as our new window.
-    const url = `${this.#addresses.origin}/?open=${randomBytes(12).toString('hex')}`;
-    const { promise: opened, resolve } = Promise.withResolvers<boolean>();
-    this.#opening = { url, window, done: () => resolve(true) };
+    const release = (await this.#frames)?.prepareNext(OPENING_TITLE, window.options);
     try {
-      if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
-      else openAppWindow(this.#program, url, place);
-      if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
+      const waitsForPaint = release && window.options.showWhenPainted;
+      await this.#createPage(window, place)
+        .then(() => (waitsForPaint ? withTimeout(PAINT_TIMEOUT_MS, window.hasPainted, undefined) : undefined))
+        .finally(release);
       await window.place(place);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
@@ -182,6 +193,16 @@ export class Browser implements WindowHost {
     }
     this.#opening = undefined;
     for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
+  }
+
+  async #createPage(window: BrowserWindow, place: Place): Promise<void> {
+    // An unguessable URL identifies the page that requests it as our new window.
+    const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
+    const { promise: opened, resolve } = Promise.withResolvers<boolean>();
+    this.#opening = { url, window, done: () => resolve(true) };
+    if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
+    else openAppWindow(this.#program, url, place);
+    if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
   }
 
   #onEvent({ method, params, sessionId }: BrowserEvent): void {
@@ -196,6 +217,7 @@ export class Browser implements WindowHost {
     'Target.detachedFromTarget': ({ sessionId }) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       this.#sessions.delete(sessionId);
+      session?.contexts.clear();
       this.#connection.abandon(sessionId);
       if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
       if (this.#pages.size === 0) this.#lastPageGone();
@@ -220,7 +242,7 @@ export class Browser implements WindowHost {
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       session?.contexts.set(context.id, context);
-      if (session) window?.syncGuard(session, context.id);
+      if (session) window?.onContextCreated(session, context);
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) =>
       void this.#sessions.get(sessionId)?.session.contexts.delete(executionContextId),
@@ -228,7 +250,7 @@ export class Browser implements WindowHost {
     'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       if (!session || !window) return;
-      if (name === this.#guardSender) {
+      if (name === this.scripts.guard.sender) {
         const message = JSON.parse(payload) as GuardMessage;
         if (message.kind === 'dark') this.#owner.darkModeChanged(message.isDark);
         else window.onGuardMessage(message);
@@ -267,21 +289,7 @@ export class Browser implements WindowHost {
     void session.trySend('Page.enable');
     void session.trySend('Runtime.enable');
     void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
-    if (isPage) {
-      void session.trySend('Runtime.addBinding', { name: this.settings.sender });
-      const source = `(${installPageBridge})(${openWire}, ${JSON.stringify(this.settings)})`;
-      void session.trySend('Page.addScriptToEvaluateOnNewDocument', { source });
-    }
-    void session.trySend('Runtime.addBinding', { name: this.#guardSender, executionContextName: this.guardWorld });
-    const guard = {
-      origin: this.settings.origin,
-      sender: this.#guardSender,
-      receiver: this.guardReceiver,
-      forDevelopers: this.#addresses.isServed,
-      isMac: process.platform === 'darwin',
-    };
-    const source = `(${installPageGuard})(${JSON.stringify(guard)})`;
-    void session.trySend('Page.addScriptToEvaluateOnNewDocument', { source, worldName: this.guardWorld });
+    this.scripts.inject(session, isPage);
     void session.trySend('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     void session.trySend('Runtime.runIfWaitingForDebugger');
   }

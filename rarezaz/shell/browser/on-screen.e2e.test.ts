@@ -1,18 +1,21 @@
+import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
 import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
+import { X11Frames } from '../x11/frames.ts';
 import type { BrowserWindow } from './browser-window.ts';
-import { X11Frames } from './x11-frames.ts';
 
 // Much of this is undocumented Chromium behaviour that a new version may change.
-const hasScreen = isInstalled('Xvfb', 'openbox');
+const hasScreen = isInstalled('Xvfb', 'openbox', 'xdotool');
 
 let display: Display;
 let host: HeadlessShell;
@@ -123,3 +126,34 @@ test.skipIf(!hasScreen)('a hung page does not block new windows', async () => {
   }
   expect(await open().executeScript('document.title')).toBe('Pages');
 });
+
+test.skipIf(!hasScreen)('a window has its own title while its page is still loading', async () => {
+  const slow = await shellWithSlowPage();
+  const window = slow.shell.createWindow({ title: 'Tea / 茶', width: 400, height: 300 });
+  await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+  expect(await desktopTitle(window)).toBe('Tea / 茶');
+});
+
+test.skipIf(!hasScreen)('with showWhenPainted a window appears only once its page has content', async () => {
+  const place = { x: 200, y: 100, width: 400, height: 300 };
+  const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });
+  const isVisible = () => spawnSync('xdotool', ['search', '--onlyvisible', '--name', 'Unpainted']).status === 0;
+  await window.page.executeScript('document.title');
+  expect(isVisible()).toBe(false);
+  await window.page.executeScript('document.body.append("content")');
+  await vi.waitFor(() => expect([isVisible(), window.isPlaced, window.bounds]).toEqual([true, true, place]));
+});
+
+/** A shell whose dev server never answers. */
+async function shellWithSlowPage(): Promise<HeadlessShell> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const pages = { server: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  const slow = headlessShell({}, { isHeadless: false, pages });
+  onTestFinished(async () => {
+    await slow.close();
+    server.close();
+  });
+  await slow.shell.whenReady();
+  return slow;
+}

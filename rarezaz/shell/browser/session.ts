@@ -24,6 +24,15 @@ export class Session {
     await this.send(method, params).catch(() => {});
   }
 
+  /** Calls a global function of an injected script, without waiting for it. */
+  callGlobal({ id: contextId }: ExecutionContext, name: string, argument: unknown): void {
+    void this.trySend('Runtime.evaluate', {
+      expression: `${name}(${JSON.stringify(argument)})`,
+      contextId,
+      silent: true,
+    });
+  }
+
   /** Evaluates a script and resolves with its awaited, JSON-serialized value. */
   async evaluate(expression: string, options: object = {}): Promise<unknown> {
     const { result, exceptionDetails } = await this.send<RemoteValue>('Runtime.evaluate', {

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import type { AsyncEntry } from '@napi-rs/keyring';
 import type { CredentialStore } from '../desktop-shell.ts';
+import { sessionBusAddress } from './system.ts';
 
 const SERVICE = 'Kivo Rarezaz';
 /** A locked keyring prompts the user to unlock it. Give up if they don't. */
@@ -8,18 +8,13 @@ const TIMEOUT_MS = 20_000;
 
 /** The user's keyring, or `undefined` when the session has none. */
 export function openCredentialStore(): CredentialStore | undefined {
-  if (process.platform === 'linux' && !hasSessionBus()) return undefined;
+  if (process.platform === 'linux' && !sessionBusAddress()) return undefined;
   const timeout = () => AbortSignal.timeout(TIMEOUT_MS);
   return {
     get: async name => (await (await entry(name)).getPassword(timeout())) ?? undefined,
     set: async (name, text) => (await entry(name)).setPassword(text, timeout()),
     delete: async name => void (await (await entry(name)).deletePassword(timeout())),
   };
-}
-
-function hasSessionBus(): boolean {
-  const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
-  return Boolean(DBUS_SESSION_BUS_ADDRESS) || (Boolean(XDG_RUNTIME_DIR) && existsSync(`${XDG_RUNTIME_DIR}/bus`));
 }
 
 async function entry(name: string): Promise<AsyncEntry> {

@@ -4,9 +4,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { withTimeout } from '#base/with-timeout.ts';
+import { desktopEntryExec } from '#modules/rarezaz/launcher-format.ts';
 import type { FileType } from '../desktop-shell.ts';
 
 const run = promisify(execFile);
@@ -38,22 +38,18 @@ export async function openWithDesktop(target: string): Promise<void> {
   }
 }
 
+/** On Linux this only opens the folder; selecting the file takes a file manager on the session bus. */
 export async function revealInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
   // explorer exits with 1 even on success.
   if (process.platform === 'win32') return void (await run('explorer', [`/select,${path}`]).catch(() => {}));
-  // dbus-send splits array items at commas.
-  const address = pathToFileURL(path).href.replaceAll(',', '%2C');
-  const manager = ['--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'];
-  const call = ['org.freedesktop.FileManager1.ShowItems', `array:string:${address}`, 'string:'];
-  try {
-    await run('dbus-send', ['--session', '--print-reply', ...manager, ...call]);
-  } catch {
-    await openWithDesktop(dirname(path));
-  }
+  await openWithDesktop(dirname(path));
 }
 
-interface Program {
+/** The name of the program's desktop entry, without ".desktop". */
+export const desktopId = (appName: string): string => appName.toLowerCase().replaceAll(' ', '-');
+
+export interface Program {
   readonly appName: string;
   readonly execPath: string;
   readonly icon: string;
@@ -67,11 +63,11 @@ export async function registerHandlers(
 ): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
-  const file = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
+  const file = `${desktopId(appName)}.desktop`;
   // xdg-open's generic fallback doesn't parse quotes in Exec.
   const isPlain = /^[\w/.+-]+$/.test(execPath);
-  const program = isPlain ? execPath : `"${execPath.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
   const mimeTypes = [`x-scheme-handler/${scheme}`, fileType.mimeType];
+  const program = isPlain ? execPath : desktopEntryExec([execPath]);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',

@@ -2,9 +2,9 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { showMessageBox, showOpenDialog, showSaveDialog } from './dialogs.ts';
+import { showFileDialog, showMessageBox } from './dialogs.ts';
 
-// A fake dialog program that records its arguments and prints a canned answer.
+// A fake zenity that records its arguments and prints a canned answer.
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
@@ -28,7 +28,7 @@ test('selects several files, with line breaks and non-ASCII names', async () => 
   vi.stubEnv('LC_ALL', 'C');
   answer('/a/one\ntwo.txt\n/b/three.txt\n');
   const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
-  expect(await showOpenDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
+  expect(await showFileDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
     '/a/one\ntwo.txt',
     '/b/three.txt',
   ]);
@@ -46,8 +46,8 @@ test('selects several files, with line breaks and non-ASCII names', async () => 
 
 test('a dismissed dialog selects nothing', async () => {
   answer('', 1);
-  expect(await showOpenDialog({ select: 'folder' })).toEqual([]);
-  expect(await showSaveDialog({ defaultPath: '/home/a/b.txt' })).toBeUndefined();
+  expect(await showFileDialog({ select: 'folder' })).toEqual([]);
+  expect(await showFileDialog({ defaultPath: '/home/a/b.txt' })).toEqual([]);
   expect(asked()).toContain('--filename=/home/a/b.txt');
   const box = { kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancelButton: 1 } as const;
   expect(await showMessageBox(box, 'Host')).toBe(1);
@@ -67,5 +67,5 @@ test('a message box resolves with the index of the button', async () => {
 
 test('a desktop without the program says what to install', async () => {
   vi.stubEnv('PATH', folder);
-  await expect(showSaveDialog({})).rejects.toThrow('Dialogs need the program "zenity": please install it');
+  await expect(showFileDialog({})).rejects.toThrow('Dialogs need the program "yad" or "zenity"');
 });

@@ -1,66 +1,94 @@
+// Dialogs through a helper program: zenity if it is installed, else yad.
 import { execFile } from 'node:child_process';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../desktop-shell.ts';
 import { utf8Environment } from './system.ts';
 
-type Dialog<Options> = Omit<Options, 'parent'>;
+type FileDialog = OpenDialogOptions | SaveDialogOptions;
 
-export async function showOpenDialog(dialog: Dialog<OpenDialogOptions>, parent?: number): Promise<readonly string[]> {
-  const kind = { file: [], files: ['--multiple', '--separator=\n'], folder: ['--directory'] }[dialog.select];
-  const chosen = await show(['--file-selection', ...kind, ...fileArguments(dialog)], parent);
+/** Resolves with the chosen paths, which are empty when the user cancels. `parent` is an X11 window id. */
+export async function showFileDialog(dialog: FileDialog, parent?: number): Promise<readonly string[]> {
+  const args = fileArguments(dialog);
+  const { output } = await show({
+    zenity: ['--file-selection', ...args, ...(parent === undefined ? [] : ['--modal', `--attach=${parent}`])],
+    // yad can't attach to a window, and opens tiny by default.
+    yad: ['--file', ...args, '--center', '--on-top', '--width=800', '--height=560'],
+  });
   // File names may contain line breaks, so split only before a slash.
-  return chosen ? chosen.split(/\n(?=\/)/) : [];
+  return output ? output.split(/\n(?=\/)/) : [];
 }
 
-export async function showSaveDialog(dialog: Dialog<SaveDialogOptions>, parent?: number): Promise<string | undefined> {
-  const start = dialog.defaultPath === undefined ? [] : [`--filename=${dialog.defaultPath}`];
-  const args = ['--file-selection', '--save', '--confirm-overwrite', ...start, ...fileArguments(dialog)];
-  return (await show(args, parent)) || undefined;
+function fileArguments(dialog: FileDialog): string[] {
+  const { title, filters = [] } = dialog;
+  const mode =
+    'select' in dialog
+      ? { file: [], files: ['--multiple', '--separator=\n'], folder: ['--directory'] }[dialog.select]
+      : ['--save', '--confirm-overwrite', ...(dialog.defaultPath ? [`--filename=${dialog.defaultPath}`] : [])];
+  return [
+    ...mode,
+    ...(title ? [`--title=${title}`] : []),
+    ...filters.map(filter => `--file-filter=${filter.name.replaceAll('|', '/')} | ${filterPatterns(filter).join(' ')}`),
+  ];
 }
+
+/** Case-insensitive globs: cameras and old programs write upper-case extensions. */
+export function filterPatterns({ extensions }: FileFilter): string[] {
+  const anyCase = (letter: string) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`;
+  return extensions.map(extension => (extension === '*' ? '*' : `*.${extension.replace(/[a-z]/gi, anyCase)}`));
+}
+
+/** yad reports a button as the exit code that it was given. */
+const FIRST_BUTTON_CODE = 10;
 
 export async function showMessageBox(box: MessageBoxOptions, title: string): Promise<number> {
   const { kind, message, detail, buttons, defaultButton = 0, cancelButton = defaultButton } = box;
-  const args = [
-    '--question',
-    '--switch',
-    '--no-markup',
-    `--title=${title}`,
-    `--icon-name=dialog-${kind}`,
-    `--text=${detail ? `${message}\n\n${detail}` : message}`,
-    ...buttons.map(label => `--extra-button=${label}`),
-  ];
-  const chosen = buttons.indexOf(await show(args));
+  const text = detail ? `${message}\n\n${detail}` : message;
+  const common = ['--no-markup', `--title=${title}`];
+  const buttonCodes = buttons.map((_label, index) => FIRST_BUTTON_CODE + index);
+  const args = {
+    zenity: [
+      ...['--question', '--switch', ...common, `--icon-name=dialog-${kind}`, `--text=${text}`],
+      ...buttons.map(label => `--extra-button=${label}`),
+    ],
+    yad: [
+      ...['--center', '--on-top', '--width=440', '--borders=12', ...common, `--image=dialog-${kind}`],
+      // yad expands backslash escapes in the text.
+      `--text=${text.replaceAll('\\', '\\\\')}`,
+      ...buttons.map((label, index) => `--button=${label}:${buttonCodes[index]}`),
+    ],
+  };
+  const { output, code } = await show(args, buttonCodes);
+  const chosen = Math.max(buttons.indexOf(output), buttonCodes.indexOf(code));
   return chosen < 0 ? cancelButton : chosen;
 }
 
-function fileArguments({ title, filters = [] }: { title?: string; filters?: readonly FileFilter[] }): string[] {
-  return [
-    ...(title ? [`--title=${title}`] : []),
-    ...filters.map(({ name, extensions }) => {
-      const patterns = extensions.map(extension => (extension === '*' ? '*' : `*.${anyCase(extension)}`));
-      return `--file-filter=${name.replaceAll('|', '/')} | ${patterns.join(' ')}`;
-    }),
-  ];
+const PROGRAMS = ['zenity', 'yad'] as const;
+/** OK; Cancel, which zenity also reports for its extra buttons; and yad's Escape. */
+const USUAL_CODES = [0, 1, 252];
+
+interface Outcome {
+  readonly output: string;
+  readonly code: number;
 }
 
-/** Cameras and old programs write upper-case extensions. */
-function anyCase(extension: string): string {
-  return extension.replace(/[a-z]/gi, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+async function show(args: Record<(typeof PROGRAMS)[number], string[]>, buttonCodes: number[] = []): Promise<Outcome> {
+  if (process.platform !== 'linux') throw new Error('This desktop has no dialogs yet');
+  for (const program of PROGRAMS) {
+    const outcome = await run(program, args[program], [...USUAL_CODES, ...buttonCodes]);
+    if (outcome) return outcome;
+  }
+  throw new Error('Dialogs need the program "yad" or "zenity": please install one of them');
 }
 
-/** Resolves with the dialog's output, which is empty when it was dismissed. */
-function show(args: readonly string[], parent?: number): Promise<string> {
-  if (process.platform !== 'linux') return Promise.reject(new Error('This desktop has no dialogs yet'));
-  const attached = parent === undefined ? [] : ['--modal', `--attach=${parent}`];
+/** Resolves with `undefined` when the program isn't installed. */
+function run(program: string, args: readonly string[], expectedCodes: readonly number[]): Promise<Outcome | undefined> {
   return new Promise((resolve, reject) => {
-    const dialog = execFile('zenity', [...args, ...attached], { env: utf8Environment() }, (error, output) => {
+    const dialog = execFile(program, args, { env: utf8Environment() }, (error, output) => {
       process.off('exit', close);
-      // zenity exits with 1 when dismissed and for every extra button.
-      if (error && error.code !== 1) {
-        const text = error.code === 'ENOENT' ? 'Dialogs need the program "zenity": please install it' : error.message;
-        reject(new Error(text));
-      } else {
-        resolve(output.replace(/\n$/, ''));
-      }
+      const code = error ? error.code : 0;
+      if (code === 'ENOENT') resolve(undefined);
+      else if (typeof code === 'number' && expectedCodes.includes(code))
+        resolve({ output: output.replace(/\n+$/, ''), code });
+      else reject(error);
     });
     const close = (): void => void dialog.kill();
     process.on('exit', close);

@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir, release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -70,20 +70,17 @@ export function utf8Environment(): NodeJS.ProcessEnv {
   return !stdout || stdout.trim() === 'UTF-8' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
 }
 
+/** The address of a Linux desktop's D-Bus session bus, if there is one. */
+export function sessionBusAddress(): string | undefined {
+  const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
+  if (process.platform !== 'linux') return undefined;
+  if (DBUS_SESSION_BUS_ADDRESS) return DBUS_SESSION_BUS_ADDRESS;
+  return XDG_RUNTIME_DIR && existsSync(`${XDG_RUNTIME_DIR}/bus`) ? `unix:path=${XDG_RUNTIME_DIR}/bus` : undefined;
+}
+
+export const hasX11 = (): boolean => process.platform === 'linux' && Boolean(process.env.DISPLAY);
+
 const darkModeQueries: Readonly<Record<string, readonly [program: string, args: readonly string[], dark: RegExp]>> = {
-  linux: [
-    'dbus-send',
-    [
-      '--session',
-      '--print-reply',
-      '--dest=org.freedesktop.portal.Desktop',
-      '/org/freedesktop/portal/desktop',
-      'org.freedesktop.portal.Settings.Read',
-      'string:org.freedesktop.appearance',
-      'string:color-scheme',
-    ],
-    /uint32 1\b/,
-  ],
   darwin: ['defaults', ['read', '-g', 'AppleInterfaceStyle'], /Dark/],
   win32: [
     'reg',
@@ -92,10 +89,10 @@ const darkModeQueries: Readonly<Record<string, readonly [program: string, args: 
   ],
 };
 
-/** Whether the desktop is in dark mode. Needed at startup, before any window can report it. */
+/** Whether macOS or Windows is in dark mode. Needed at startup, before any window can report it. */
 export async function systemIsDark(): Promise<boolean> {
   const question = darkModeQueries[process.platform];
-  if (!question || (process.platform === 'linux' && !process.env.DBUS_SESSION_BUS_ADDRESS)) return false;
+  if (!question) return false;
   const [program, args, dark] = question;
   try {
     const { stdout } = await promisify(execFile)(program, [...args], { timeout: 1000 });

@@ -34,13 +34,17 @@ export class RunningHost {
     };
   }
 
-  async start(...argv: readonly string[]): Promise<void> {
+  start(...argv: readonly string[]): Promise<void> {
+    return this.startWith(env =>
+      spawn(process.execPath, [this.#program, ...argv], { env, stdio: ['ignore', 'ignore', 'inherit'] }),
+    );
+  }
+
+  /** Like `start`, for a test that starts the host in its own way. */
+  async startWith(launch: (env: NodeJS.ProcessEnv) => ChildProcess): Promise<void> {
     const portFile = join(this.#folder, 'data/shell/browser/DevToolsActivePort');
     rmSync(portFile, { force: true });
-    this.#process = spawn(process.execPath, [this.#program, ...argv], {
-      env: this.#env,
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
+    this.#process = launch(this.#env);
     const port = await vi.waitFor(() => {
       const [port] = readFileSync(portFile, 'utf8').split('\n');
       if (!port) throw new Error('the browser has yet to write its port');
@@ -83,6 +87,10 @@ export class RunningHost {
 
   /** SIGTERM: a graceful quit, as at logout. */
   quit = (): Promise<void> => this.#end('SIGTERM');
+
+  get hasBrowser(): boolean {
+    return browserProcesses(this.#folder).length > 0;
+  }
 
   async remove(): Promise<void> {
     await this.kill();

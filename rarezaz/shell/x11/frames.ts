@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import x11 from 'x11';
+import x11, { type Display } from 'x11';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 
@@ -16,11 +16,9 @@ export interface X11Frame {
   limit(options: WindowOptions): void;
 }
 
-type Display = Parameters<Parameters<typeof x11.createClient>[0]>[1];
-
-const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
-/** The predefined property type ATOM. */
-const ATOM = 4;
+const { PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+/** Predefined atoms. */
+const [ATOM, WM_NAME] = [4, 39];
 /** How long to wait for the window manager. */
 const TIMEOUT_MS = 2000;
 
@@ -31,14 +29,20 @@ export class X11Frames {
   readonly #frames = new Map<number, X11Frame>();
   /** Callbacks waiting for a window's MapNotify. */
   readonly #appearing = new Map<number, () => void>();
+  /** Set while a window is opening. */
+  #onNewName: ((id: number) => Promise<void>) | undefined;
 
   private constructor({ client, screen }: Display) {
     this.#client = client;
-    this.#root = screen[0]?.root ?? 0;
+    this.#root = screen[0].root;
     this.#atom = promisify(client.InternAtom.bind(client, false));
     // BadWindow errors are normal: windows close while requests about them are in flight.
     client.on('error', () => {});
-    client.on('event', ({ name, wid }) => {
+    client.on('event', event => {
+      if (event.name === 'KeyPress') return;
+      const { name, wid } = event;
+      if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
+      if (name === 'CreateNotify' || name === 'PropertyNotify') void this.#onNewName?.(wid);
       if (name === 'MapNotify') this.#appearing.get(wid)?.();
       if (name === 'DestroyNotify') this.#frames.delete(wid);
       else if (/^(Configure|Map|Unmap)/.test(name)) this.#frames.get(wid)?.onChange();
@@ -56,6 +60,49 @@ export class X11Frames {
     if (manager.length > 0) return frames;
     frames.close();
     return undefined;
+  }
+
+  /**
+   * Catches the next window between its creation and its first appearance, recognizing it by the title that the browser
+   * starts it with. It gets its real title at once and, with `showWhenPainted`, is held back. Returns the function that
+   * stops watching and releases the window.
+   */
+  prepareNext(placeholderTitle: string, { title, showWhenPainted }: WindowOptions): () => Promise<void> {
+    const client = this.#client;
+    const atoms = Promise.all([this.#atom('_NET_WM_NAME'), this.#atom('UTF8_STRING')]);
+    let release: Promise<() => void> | undefined;
+    const onNewName = async (id: number) => {
+      const [name, utf8] = await atoms;
+      if (String(await this.#property(id, name)) !== placeholderTitle || this.#onNewName !== onNewName) return;
+      this.#onNewName = undefined;
+      for (const property of [name, WM_NAME]) client.ChangeProperty(0, id, property, utf8, 8, Buffer.from(title));
+      if (showWhenPainted) release = this.#holdBack(id);
+    };
+    this.#onNewName = onNewName;
+    client.ChangeWindowAttributes(this.#root, { eventMask: SubstructureNotify });
+    return async () => {
+      this.#onNewName = undefined;
+      client.ChangeWindowAttributes(this.#root, { eventMask: 0 });
+      // Fails only when the window has closed.
+      await release?.then(show => show()).catch(() => {});
+    };
+  }
+
+  /**
+   * Moves a window into an unmapped parent, and resolves with the function that moves it back. There the window manager
+   * doesn't see it, while Chromium considers it shown and paints it, which it wouldn't do for an unmapped window.
+   */
+  async #holdBack(id: number): Promise<() => void> {
+    const client = this.#client;
+    const geometry = promisify(client.GetGeometry.bind(client))(id);
+    const parent = client.AllocID();
+    client.CreateWindow(parent, this.#root, 0, 0, 1, 1);
+    client.ReparentWindow(id, parent, 0, 0);
+    const { xPos, yPos } = await geometry;
+    return () => {
+      client.ReparentWindow(id, this.#root, xPos, yPos);
+      client.DestroyWindow(parent);
+    };
   }
 
   /** Finds that process's unclaimed window. `pixelRatio` converts the sizes in its options to device pixels. */
@@ -76,10 +123,15 @@ export class X11Frames {
     this.#client.terminate();
   }
 
-  async #numbers(window: number, property: number): Promise<readonly number[]> {
+  async #property(window: number, property: number): Promise<Buffer> {
     const read = promisify(this.#client.GetProperty.bind(this.#client, 0, window, property, 0, 0));
     // Another program's window may close while it is being inspected.
     const { data } = await read(1000).catch(() => ({ data: Buffer.alloc(0) }));
+    return data;
+  }
+
+  async #numbers(window: number, property: number): Promise<readonly number[]> {
+    const data = await this.#property(window, property);
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
 

@@ -1,0 +1,46 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { headlessShell } from '#test/support/host/headless-shell.ts';
+import { isInstalled } from '#test/support/host/is-installed.ts';
+import { DESKTOP_PROGRAMS, openVirtualDesktop, type VirtualDesktop } from '#test/support/host/virtual-desktop.ts';
+
+describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and zenity, yad shows', () => {
+  let desktop: VirtualDesktop;
+  let host: ReturnType<typeof headlessShell>;
+  beforeAll(async () => {
+    desktop = await openVirtualDesktop();
+    // Hides a zenity that this machine may have.
+    const folder = join(desktop.home, 'bin');
+    mkdirSync(folder);
+    for (const name of ['yad', 'xdotool', 'locale']) symlinkSync(await desktop.run('which', name), join(folder, name));
+    vi.stubEnv('PATH', folder);
+    host = headlessShell({});
+  });
+  afterAll(async () => {
+    await host.close();
+    await desktop.close();
+  });
+
+  async function answer<Result>(dialog: Promise<Result>, title: string, ...keys: string[]): Promise<Result> {
+    await desktop.activate(title);
+    await desktop.xdotool('key', ...keys);
+    return dialog;
+  }
+
+  test('file dialogs', async () => {
+    const defaultPath = join(desktop.home, 'Grüße.txt');
+    const filters = [{ name: 'Texts', extensions: ['txt'] }];
+    const save = host.shell.showSaveDialog({ title: 'Save', defaultPath, filters });
+    expect(await answer(save, 'Save', 'alt+o')).toBe(defaultPath);
+    expect(await answer(host.shell.showOpenDialog({ title: 'Open', select: 'files' }), 'Open', 'Escape')).toEqual([]);
+  });
+
+  test.each([
+    [['Tab', 'space'], 1],
+    [['Escape'], 2],
+  ])('a message box that answers %j with button %i', async (keys, button) => {
+    const box = { kind: 'question', message: 'Now?', buttons: ['Now', 'Later', 'Never'], cancelButton: 2 } as const;
+    expect(await answer(host.shell.showMessageBox(box), 'Test Host', ...keys)).toBe(button);
+  });
+});
