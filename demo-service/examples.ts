@@ -1,5 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { errorMessage } from '#base/error-message.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { mimeTypeOf } from '#rarezaz/main/apps/packages.ts';
 import type { ServiceFile, ServiceState } from './service-state.ts';
@@ -16,7 +17,7 @@ export async function publishExamples(service: ServiceState, folder = EXAMPLES_F
     try {
       await publishExample(service, join(folder, name));
     } catch (error) {
-      console.warn(`Skipped ${basename(folder)}/${name}: ${(error as Error).message.replace(/\s+/g, ' ')}`);
+      console.warn(`Skipped ${basename(folder)}/${name}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
     }
   }
 }

@@ -2,8 +2,8 @@ import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject,
 import { readFile, writeFile } from 'node:fs/promises';
 import { strToU8, zipSync } from 'fflate';
 import { pickAppName } from '#i18n/localized.ts';
+import { sha256Hex } from '#infra/sha256.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
-import { sha256 } from '#rarezaz/main/apps/packages.ts';
 
 export interface PackageContent {
   readonly spec: { readonly meta: AppMeta };
@@ -44,9 +44,9 @@ export class PackageSigner {
       format: 1,
       app: { id: meta.id, versionId, name: pickAppName(meta), permissions: declaredPermissions(meta) },
       author,
-      files: Object.entries(files).map(([path, bytes]) => ({ path, sha256: sha256(bytes) })),
+      files: Object.entries(files).map(([path, bytes]) => ({ path, sha256: sha256Hex(bytes) })),
     });
-    const value = sign(null, Buffer.from(sha256(manifest)), this.#key).toString('base64');
+    const value = sign(null, Buffer.from(sha256Hex(manifest)), this.#key).toString('base64');
     return zipSync({
       'manifest.json': strToU8(manifest),
       'signature.json': strToU8(JSON.stringify({ alg: 'ed25519', value })),

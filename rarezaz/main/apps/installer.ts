@@ -1,5 +1,6 @@
 // The three ways to install an app: a package file, the published package from the service, and the user's own draft.
 // Failures that a user can run into are returned as an `InstallResult`, not thrown.
+import { errorMessage } from '#base/error-message.ts';
 import type { AppAuthor, AppSource, FailedInstall, InstallResult } from '#rarezaz/shared/installed-app.ts';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
@@ -35,7 +36,7 @@ export async function installPackage(
   try {
     parsed = await parsePackageFile(file);
   } catch (error) {
-    return failed('invalid', (error as Error).message);
+    return failed('invalid', errorMessage(error));
   }
   return verifyAndInstall(services, parsed, 'package');
 }
@@ -73,7 +74,7 @@ async function installLatest(services: InstallServices, appId: string): Promise<
   try {
     parsed = await parsePackageBytes(bytes);
   } catch (error) {
-    const { message } = error as Error;
+    const message = errorMessage(error);
     return failed('invalid', error instanceof PackageError ? `${error.reason}: ${message}` : message);
   }
   return verifyAndInstall(services, parsed, 'own');

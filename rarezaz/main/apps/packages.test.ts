@@ -1,10 +1,11 @@
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { parsePackageBytes, sha256 } from './packages.ts';
+import { sha256Hex } from '#infra/sha256.ts';
+import { parsePackageBytes } from './packages.ts';
 
 const SPEC = '{"meta":{"id":"notes"}}';
 const listing = (files: Record<string, string>) =>
-  Object.entries(files).map(([path, text]) => ({ path, sha256: sha256(text) }));
+  Object.entries(files).map(([path, text]) => ({ path, sha256: sha256Hex(text) }));
 const manifestWith = (changes: object = {}) =>
   JSON.stringify({
     format: 1,
@@ -42,7 +43,7 @@ test('reads assets in manifest order, and hashes the manifest text as it is', as
     ['logo.PNG', 'image/png', 'a'],
     ['LICENSE', 'application/octet-stream', 'c'],
   ]);
-  expect(parsed).toMatchObject({ contentHash: sha256(manifest), manifest: { note: 'ü' }, spec: JSON.parse(SPEC) });
+  expect(parsed).toMatchObject({ contentHash: sha256Hex(manifest), manifest: { note: 'ü' }, spec: JSON.parse(SPEC) });
 });
 
 test.each([
@@ -63,7 +64,7 @@ test.each([
   [
     'tampered',
     'hash mismatch: spec.json',
-    withManifest({ files: [{ path: 'spec.json', sha256: sha256(SPEC).toUpperCase() }] }),
+    withManifest({ files: [{ path: 'spec.json', sha256: sha256Hex(SPEC).toUpperCase() }] }),
   ],
   [
     'tampered',

@@ -1,8 +1,8 @@
 // Reads `.kivoapp` packages and checks their integrity. Signatures and revocation are checked by the service, and
 // compatibility by the app store.
-import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { sha256Hex } from '#infra/sha256.ts';
 import { MAX_ASSET_BYTES } from '#modules/apps/assets/quotas.ts';
 import { isValidAssetName } from '#modules/apps/assets/service.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
@@ -79,8 +79,6 @@ const MIME_BY_EXT: ReadonlyMap<string, string> = new Map([
 export const mimeTypeOf = (name: string): string =>
   MIME_BY_EXT.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase()) ?? 'application/octet-stream';
 
-export const sha256 = (content: Uint8Array | string): string => createHash('sha256').update(content).digest('hex');
-
 const invalid = (message: string) => new PackageError('invalid', message);
 const tampered = (message: string) => new PackageError('tampered', message);
 const tooLarge = () => invalid('package is too large');
@@ -110,7 +108,7 @@ export async function parsePackageBytes(bytes: Uint8Array): Promise<ParsedPackag
     if (!isValidAssetName(name)) throw invalid(`invalid asset name: ${name}`);
     if (bytes.byteLength > MAX_ASSET_BYTES) throw invalid(`asset is too large: ${name}`);
   }
-  return { manifest, manifestBytes, signature, spec, assets, contentHash: sha256(manifestBytes) };
+  return { manifest, manifestBytes, signature, spec, assets, contentHash: sha256Hex(manifestBytes) };
 }
 
 function checkManifest(value: unknown): PackageManifest {
@@ -137,7 +135,7 @@ async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
   for (const [path, hash] of hashes) {
     const bytes = await unzipping(() => zip.read(path));
     if (!bytes) throw tampered(`listed file missing from package: ${path}`);
-    if (sha256(bytes) !== hash) throw tampered(`hash mismatch: ${path}`);
+    if (sha256Hex(bytes) !== hash) throw tampered(`hash mismatch: ${path}`);
     if (path === SPEC) spec = JSON.parse(bytes.toString());
     else if (path.startsWith(ASSETS)) {
       const name = path.slice(ASSETS.length);

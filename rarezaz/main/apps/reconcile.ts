@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '#base/error-message.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { compareSemver, HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import type { AvailableUpdate } from '#rarezaz/shared/installed-app.ts';
@@ -34,7 +35,7 @@ export async function reconcileInstalledApps(
       store.setUpdateAvailable(appId, update);
     }
   } catch (error) {
-    console.warn('[reconcile] skipped:', (error as Error).message);
+    console.warn('[reconcile] skipped:', errorMessage(error));
   }
 }
 

@@ -116,8 +116,8 @@ function MoreMenu({ row, cloud, platformKey, actions }: AppPanelProps): ReactNod
     <ShellDropdownMenu
       items={items}
       width={200}
-      // Opens towards the side with room: without "Continue building", the button is near the left edge.
-      align={canBuild(row, cloud.loggedIn) ? 'end' : 'start'}
+      // Opens towards the side with room: without "Continue building" or the pill, the button is near the left edge.
+      align={canBuild(row, cloud.loggedIn) || installed?.compatible === false ? 'end' : 'start'}
       className="flex"
       trigger={({ open, toggle }) => (
         <ShellButton

@@ -44,7 +44,7 @@ export const LauncherAppRow = memo(({ row, open, onToggle, children, ...position
       >
         <AppIcon
           name={name}
-          className={mergeClassNames('size-7', !open && 'bg-shell-subtle text-shell-muted')}
+          className={mergeClassNames('size-7', !open && 'bg-shell-fg/6 text-shell-muted')}
           rounded="rounded-lg"
           textClassName="text-[12.5px]"
         />

@@ -1,6 +1,7 @@
 import { ArrowUp, Globe, LoaderCircle, Monitor } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { errorMessage } from '#base/error-message.ts';
 import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { PillToggleGroup } from '#platform/ui-kit/controls/shell-parts.tsx';
@@ -40,7 +41,7 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
       stashNewAppPrompt(appId, { prompt, modelTier: tier });
       onCreated(appId);
     } catch (error) {
-      onError((error as Error).message);
+      onError(errorMessage(error));
       setBusy(false);
     }
   }

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { errorMessage } from '#base/error-message.ts';
 import type { HostEvent } from '#rarezaz/shared/api.ts';
 import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
@@ -56,7 +57,7 @@ function followList<Item>(
     } catch (error) {
       if (id !== latest) return;
       setList(previous => previous ?? NONE);
-      onError?.((error as Error).message);
+      onError?.(errorMessage(error));
     }
   }
   void load();

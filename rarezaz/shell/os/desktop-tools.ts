@@ -5,6 +5,7 @@ import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { errorMessage } from '#base/error-message.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { desktopEntryExec } from '#modules/rarezaz/launcher-format.ts';
 import type { FileType } from '../desktop-shell.ts';
@@ -85,7 +86,7 @@ export async function registerHandlers(
     await defineFileType(join(data, 'mime'), fileType);
     return true;
   } catch (error) {
-    console.warn(`[shell] could not register ${appName} with the desktop:`, (error as Error).message);
+    console.warn(`[shell] could not register ${appName} with the desktop:`, errorMessage(error));
     return false;
   }
 }
