@@ -1,4 +1,4 @@
-import { isPlainRecord } from '#base/records.ts';
+import { recordsOf } from '#base/records.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
 
 /** One category. Its values are kept apart from the label, since a series may have any name, even "x". */
@@ -22,16 +22,12 @@ export interface Candle {
   readonly range: [low: number, high: number];
 }
 
-type Point = Readonly<Record<string, unknown>>;
-
-const pointsOf = (data: unknown): Point[] => (Array.isArray(data) ? data.filter(isPlainRecord) : []);
-
 /** A field that holds a list, such as empty tags, is not a series. */
 const readNumber = (value: unknown): number => (Array.isArray(value) ? Number.NaN : toNumber(value));
 
 /** Reads long data (`x`, `y`, `series`) or wide data (`x` and one numeric field per series). */
 export function normalizeSeriesRows(data: unknown): SeriesData {
-  const points = pointsOf(data);
+  const points = recordsOf(data);
   const isLong = points.some(point => Object.hasOwn(point, 'series'));
   const seriesKeys = new Set<string>();
   const rows = new Map<string | number, SeriesRow>();
@@ -53,7 +49,7 @@ export function normalizeSeriesRows(data: unknown): SeriesData {
 }
 
 export function normalizeCandles(data: unknown): Candle[] {
-  return pointsOf(data).flatMap(point => {
+  return recordsOf(data).flatMap(point => {
     const [o, h, l, c] = [readNumber(point.o), readNumber(point.h), readNumber(point.l), readNumber(point.c)];
     if (![o, h, l, c].every(Number.isFinite)) return [];
     const [low, high] = [Math.min(l, o, c), Math.max(h, o, c)];

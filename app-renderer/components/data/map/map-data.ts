@@ -1,4 +1,4 @@
-import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
+import { fieldAt, parseJson, recordsOf } from '#base/records.ts';
 
 export interface Coordinate {
   readonly lat: number;
@@ -56,22 +56,20 @@ export function readMapData({ markers, regions, lines, center, zoom }: MapValues
 const parseJsonArrayText = (value: unknown): unknown =>
   typeof value === 'string' && value.trim().startsWith('[') ? (parseJson(value.trim()) ?? value) : value;
 
-const itemsOf = (list: unknown): MapItem[] => (Array.isArray(list) ? list.filter(isPlainRecord) : []);
-
 const extractMarkers = (list: unknown): Marker[] =>
-  itemsOf(list).flatMap(item => {
+  recordsOf(list).flatMap(item => {
     const position = parseCoordinate(item);
     return position ? { position, item } : [];
   });
 
 const extractPointItems = (list: unknown): PointItem[] =>
-  itemsOf(list).flatMap(item => {
-    const points = itemsOf(item.points).flatMap(point => parseCoordinate(point) ?? []);
+  recordsOf(list).flatMap(item => {
+    const points = recordsOf(item.points).flatMap(point => parseCoordinate(point) ?? []);
     return points.length >= 2 ? { points, item } : [];
   });
 
 const extractCircles = (list: unknown): Circle[] =>
-  itemsOf(list).flatMap(item => {
+  recordsOf(list).flatMap(item => {
     const center = parseCoordinate(item.center);
     const radius = readMeasure(item.radius);
     return center && Number.isFinite(radius) && radius > 0 ? { center, radius, item } : [];

@@ -2,6 +2,7 @@
 import 'leaflet/dist/leaflet.css';
 import './map.css';
 import L from 'leaflet';
+import { textOf } from '#base/records.ts';
 import { MAP_TILE_HOST } from '#rarezaz/shared/product.ts';
 import { boundsPoints, type MapData, type MapItem, resolveMapColor } from './map-data.ts';
 
@@ -95,8 +96,6 @@ export class MapView {
     else if (first) this.#map.setView(first, zoom ?? 13, atOnce);
   }
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Built from DOM nodes: the library would parse a string as HTML. */
 function buildMapPopup({ label, description }: MapItem): HTMLElement | undefined {
