@@ -58,7 +58,7 @@ async function tableFigures(host: RunningHost): Promise<Figure[]> {
   const keystroke = await ratio(page => timeUse(page.getByRole('textbox')));
   const sort = await medianOf(
     async () => {
-      // Sort keys are cached, so only the first sort after a load pays the full price.
+      // The first sort after a load, before the JIT has warmed up.
       await large.reload();
       await large.getByText('· 10000 rows').waitFor();
       return timeUse(button(large, 'name'));

@@ -1,28 +1,26 @@
-import type { Header, Table } from '@tanstack/react-table';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import type { ListItem } from '#app-renderer/values/list-items.ts';
 import { ACTIONS_CELL, cellPadding, FIXED_CELL, hasFixedColumns, SELECT_BOX, SELECT_CELL } from './cell-classes.ts';
-import type { TableNode } from './use-row-model.ts';
+import type { RowModel, TableHeader, TableNode } from './use-row-model.ts';
 import type { Selection } from './use-selection.ts';
 
 interface TableHeadProps {
   readonly node: TableNode;
-  readonly table: Table<ListItem>;
+  readonly model: RowModel;
   readonly selection: Selection | undefined;
 }
 
-export function TableHead({ node, table, selection }: TableHeadProps): ReactNode {
+export function TableHead({ node, model, selection }: TableHeadProps): ReactNode {
   const t = useTranslations('runtime.table');
   return (
     <thead className="kivo-table-head bg-muted/40">
       <tr aria-rowindex={1}>
         {selection && (
           <th scope="col" className={SELECT_CELL}>
-            <SelectAll selection={selection} rows={table.getRowModel().rows.map(row => row.original.value)} />
+            <SelectAll selection={selection} rows={model.pageRows.map(row => row.value)} />
           </th>
         )}
-        {table.getFlatHeaders().map(header => (
+        {model.headers.map(header => (
           <ColumnHeader key={header.id} node={node} header={header} />
         ))}
         {Boolean(node.rowActions?.length) && (
@@ -61,7 +59,7 @@ const SORT_STATES = {
 } as const;
 
 interface HeaderProps {
-  readonly header: Header<ListItem, unknown>;
+  readonly header: TableHeader;
 }
 
 function ColumnHeader({ node, header }: HeaderProps & { readonly node: TableNode }): ReactNode {

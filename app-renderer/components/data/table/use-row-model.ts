@@ -1,87 +1,111 @@
-import {
-  type ColumnDef,
-  getCoreRowModel,
-  getPaginationRowModel,
-  getSortedRowModel,
-  type Table,
-  useReactTable,
-} from '@tanstack/react-table';
+import { type ColumnDef, getCoreRowModel, type Header, type SortingState, useReactTable } from '@tanstack/react-table';
 import { useMemo, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { ownField } from '#base/records.ts';
 import { isRowAuditKey } from '#platform/dsl/document/data.ts';
-import { sortKeys } from './sort-keys.ts';
+import { sortRows } from './sort-rows.ts';
 
 export type TableNode = ComponentRendererProps<'Table'>['node'];
 export type TableColumn = NonNullable<TableNode['columns']>[number];
+export type TableHeader = Header<object, unknown>;
 
-export interface RowModel {
-  readonly table: Table<ListItem>;
-  /** Keeps its identity until the columns themselves change. */
-  readonly columns: readonly TableColumn[];
+export interface RowItem extends ListItem {
+  readonly sourceIndex: number;
 }
 
-/** Sorting, paging and column widths. The library returns to the first page whenever `rows` is a new array. */
+export interface RowModel {
+  /** Keeps its identity until the columns themselves change. */
+  readonly columns: readonly TableColumn[];
+  readonly headers: readonly TableHeader[];
+  /** The rows of the current page, sorted. */
+  readonly pageRows: readonly RowItem[];
+  readonly pageIndex: number;
+  goToPage(index: number): void;
+}
+
+const NO_ROWS: object[] = [];
+
+/**
+ * Columns, sorting and paging. New rows or a new order lead back to the first page. The library keeps the sort order and
+ * the column widths but gets no rows: its row objects take hundreds of milliseconds to build and sort for 10,000.
+ */
 export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel {
-  const { defaultSort, pageSize, resizableColumns = false } = node;
-  const items = useMemo(() => listItems(rows, undefined) as ListItem[], [rows]);
-  const columns = useColumns(node.columns, items[0]?.value);
-  const columnDefs = useMemo(() => defineColumns(columns, items), [columns, items]);
-
-  const initialSorting = defaultSort ? [{ id: columnId(defaultSort.field), desc: defaultSort.dir === 'desc' }] : [];
-  const [sorting, setSorting] = useState(initialSorting);
-  const [appliedDefault, setAppliedDefault] = useState(defaultSort);
-  if (appliedDefault?.field !== defaultSort?.field || appliedDefault?.dir !== defaultSort?.dir) {
-    setAppliedDefault(defaultSort);
-    setSorting(initialSorting);
-  }
-
-  const [{ pageIndex }, setPagination] = useState({ pageIndex: 0, pageSize: 0 });
-  const pagination = useMemo(() => ({ pageIndex, pageSize: pageSize ?? 0 }), [pageIndex, pageSize]);
-
+  const { pageSize, resizableColumns = false } = node;
+  const items = useMemo(
+    () => listItems(rows, undefined).map(({ key, value }, sourceIndex) => ({ key, value, sourceIndex })),
+    [rows],
+  );
+  const firstRow = items[0]?.value;
+  const columns = useColumns(node.columns, firstRow);
+  const [sorting, setSorting] = useSorting(node.defaultSort);
   const table = useReactTable({
-    data: items,
-    columns: columnDefs,
-    state: { sorting, pagination },
+    data: NO_ROWS,
+    columns: useMemo(() => defineColumns(columns, firstRow), [columns, firstRow]),
+    state: { sorting },
     onSortingChange: setSorting,
-    onPaginationChange: setPagination,
-    manualPagination: pageSize === undefined,
+    manualSorting: true,
+    manualPagination: true,
     enableColumnResizing: resizableColumns,
     columnResizeMode: 'onChange',
     getCoreRowModel: getCoreRowModel(),
-    getSortedRowModel: getSortedRowModel(),
-    getPaginationRowModel: getPaginationRowModel(),
   });
-  return { table, columns };
+
+  const sorted = useMemo(() => {
+    const criteria = sorting.flatMap(({ id, desc }) => {
+      const column = columns.find((_, index) => columnId(columns, index) === id);
+      return column ? { field: column.field, descending: desc } : [];
+    });
+    return sortRows(items, criteria);
+  }, [items, columns, sorting]);
+
+  const [page, setPage] = useState({ of: sorted, pageSize, index: 0 });
+  if (page.of !== sorted || page.pageSize !== pageSize) setPage({ of: sorted, pageSize, index: 0 });
+  const pageIndex = page.index;
+  const pageRows = useMemo(
+    () => (pageSize ? sorted.slice(pageIndex * pageSize, (pageIndex + 1) * pageSize) : sorted),
+    [sorted, pageIndex, pageSize],
+  );
+  const goToPage = (index: number) => setPage({ of: sorted, pageSize, index });
+  return { columns, headers: table.getFlatHeaders(), pageRows, pageIndex, goToPage };
 }
 
 function useColumns(listed: TableNode['columns'], firstRow: object = {}): readonly TableColumn[] {
+  // As text, so that another first row with the same fields gives the same array.
   const fields = JSON.stringify(Object.keys(firstRow).filter(key => !isRowAuditKey(key)));
   const inferred = useMemo(() => (JSON.parse(fields) as string[]).map(field => ({ field })), [fields]);
   return listed?.length ? listed : inferred;
 }
 
-/** Prefixed, since the library uses ids as keys of plain objects, and a field may be named "constructor". */
-const columnId = (field: string): string => `field:${field}`;
-
-function defineColumns(columns: readonly TableColumn[], items: readonly ListItem[]): ColumnDef<ListItem>[] {
-  return columns.map(({ field, label = field, width }, index) => {
-    const isRepeat = columns.findIndex(other => other.field === field) < index;
-    // Not `accessorKey`, which would read a field with a dot as a path.
-    const accessorFn = ({ value }: ListItem) => ownField(value, field);
-    let keys: ReturnType<typeof sortKeys> | undefined;
-    return {
-      id: isRepeat ? `repeat:${index}` : columnId(field),
-      header: label,
-      accessorFn,
-      ...(width !== undefined && { size: width }),
-      sortUndefined: false,
-      sortingFn(rowA, rowB) {
-        keys ??= sortKeys(items.map(accessorFn));
-        const [a = 0, b = 0] = [keys[rowA.index], keys[rowB.index]];
-        return a === b ? 0 : a < b ? -1 : 1;
-      },
-    };
-  });
+/** The sort order, which is reset whenever the default's field or direction changes. */
+function useSorting(defaultSort: TableNode['defaultSort']) {
+  const initial: SortingState = defaultSort
+    ? [{ id: fieldId(defaultSort.field), desc: defaultSort.dir === 'desc' }]
+    : [];
+  const [sorting, setSorting] = useState(initial);
+  const [applied, setApplied] = useState(defaultSort);
+  if (applied?.field !== defaultSort?.field || applied?.dir !== defaultSort?.dir) {
+    setApplied(defaultSort);
+    setSorting(initial);
+  }
+  return [sorting, setSorting] as const;
 }
+
+/** Prefixed, since the library uses ids as keys of plain objects, and a field may be named "constructor". */
+const fieldId = (field: string): string => `field:${field}`;
+
+/** A document may list a field twice, but ids must be unique. */
+function columnId(columns: readonly TableColumn[], index: number): string {
+  const { field } = columns[index] as TableColumn;
+  return columns.findIndex(column => column.field === field) === index ? fieldId(field) : `repeat:${index}`;
+}
+
+const defineColumns = (columns: readonly TableColumn[], firstRow: object = {}): ColumnDef<object>[] =>
+  columns.map(({ field, label = field, width }, index) => ({
+    id: columnId(columns, index),
+    header: label,
+    // Not `accessorKey`, which would read a field with a dot as a path.
+    accessorFn: row => ownField(row, field),
+    sortDescFirst: typeof ownField(firstRow, field) !== 'string',
+    ...(width !== undefined && { size: width }),
+  }));
