@@ -6,58 +6,119 @@ import zhHans from '#messages/zh-Hans.json' with { type: 'json' };
 import type { UiLocale } from './locales.ts';
 import { lookup, type MessageTree } from './translator.ts';
 
-/** Namespaces and sub-trees whose texts are still to be translated. Strike off what is done. */
-const stillToTranslate = [
-  'auth',
-  'console.nav',
-  'console.userMenu',
-  'console.examples',
-  'console.sidebar',
-  'console.search',
-  'console.composer',
-  'console.continue',
-  'console.sections',
-  'console.empty',
-  'console.loadFailed',
-  'console.filters',
-  'console.views',
-  'console.list',
-  'console.emptyAll',
-  'console.emptyCreate',
-  'console.rename',
-  'console.home',
-  'console.hints',
-  'newApp',
-  'feedback',
-  'account',
-  'admin',
-  'gallery',
-  'appLanding',
-  'invite',
-  'landing',
-  'legal',
-  'blog',
-  'changelog',
-  'skills',
-  'apps',
-  'onboarding',
-  'waitlist',
-  'credits',
-  'billing',
-  'preview',
-  'hints',
-  'share',
-  'notifications',
-  'rarezazConnect',
-  'rarezazDownload',
-  'authorPage',
+const catalogs: Record<UiLocale, MessageTree> = { en, 'zh-Hans': zhHans, ja };
+const translations = ['zh-Hans', 'ja'] as const;
+const locales = ['en', ...translations] as const;
+
+function message(locale: UiLocale, key: string): string {
+  const text = lookup(catalogs[locale], key);
+  if (text === undefined) throw new Error(`${locale} has no message ${key}`);
+  return text;
+}
+
+const isList = (node: MessageTree[string]): node is readonly string[] => Array.isArray(node);
+
+/** The leaves in catalog order. `texts` holds a leaf's message, or all its phrase variants. */
+function leaves(tree: MessageTree, path: string[] = []): { key: string; isList: boolean; texts: string[] }[] {
+  return Object.entries(tree).flatMap(([name, node]) => {
+    const here = [...path, name];
+    if (typeof node !== 'string' && !isList(node)) return leaves(node, here);
+    return [{ key: here.join('.'), isList: isList(node), texts: [node].flat() }];
+  });
+}
+
+test.each(translations)('%s has the same keys, key order, variant counts and empty messages as en', locale => {
+  const shape = (tree: MessageTree) =>
+    leaves(tree).map(leaf => [leaf.key, leaf.isList, leaf.texts.map(text => text !== '')]);
+  expect(shape(catalogs[locale])).toEqual(shape(en));
+});
+
+type Values = Record<string, string | number | ((chunks: string) => string)>;
+
+/** Formats an ICU message with use-intl, as pages do, but throws on errors. */
+function format(locale: UiLocale, text: string, values: Values): string {
+  const onError = (error: Error) => {
+    throw error;
+  };
+  return createTranslator({ locale, messages: { text }, onError }).markup('text', values);
+}
+
+/** The names of a message's required arguments and its tags. Fails the test if the message doesn't format. */
+function inputs(locale: UiLocale, key: string, text: string): string[] {
+  const candidates = [...new Set(text.matchAll(/\{(\w+)/g).map(match => match[1] ?? ''))].sort();
+  // Tool phrases use plain `{name}` substitution, not the ICU formatter.
+  if (key.startsWith('builder.progress.tools.')) return candidates;
+
+  const tags = [...text.matchAll(/<(\w+)>/g).map(match => match[1] ?? '')].sort();
+  const values: Values = Object.fromEntries([
+    ...candidates.map(name => [name, 2]),
+    ...tags.map(tag => [tag, (chunks: string) => chunks]),
+  ]);
+  expect(format(locale, text, values), `${locale} ${key}`).not.toMatch(/[{}<]/);
+  // The regex also matches the first word of a plural case, so keep only the names whose omission throws.
+  const required = candidates.filter(name => {
+    const { [name]: _omitted, ...others } = values;
+    try {
+      format(locale, text, others);
+      return false;
+    } catch {
+      return true;
+    }
+  });
+  return [...required, ...tags];
+}
+
+test('every message formats in every locale and takes the same arguments and tags', () => {
+  const inputsOf = (locale: UiLocale) =>
+    leaves(catalogs[locale]).map(({ key, texts }) => [key, texts.map(text => inputs(locale, key, text))]);
+  const english = inputsOf('en');
+  for (const locale of translations) expect(inputsOf(locale), locale).toEqual(english);
+});
+
+test.each(locales)('%s has no message that is just its key', locale => {
+  expect(leaves(catalogs[locale]).filter(({ key, texts }) => texts.includes(key))).toEqual([]);
+});
+
+/** Messages that consist of names, codes or sample values, and so are not translated. */
+const sameInAllLocales = [
+  'account.usage.history.reasons.ulvo',
+  'admin.agentProviders.planQuotas.plan.max',
+  'admin.agentProviders.planQuotas.plan.pro',
+  'admin.agentProviders.protocolAnthropic',
+  'admin.agentProviders.protocolOpenAiChat',
+  'admin.agentProviders.protocolOpenAiResponses',
+  'admin.agentProviders.usdEquiv',
+  'admin.settings.dailyReport.recipientsPlaceholder',
+  'admin.skills.connectionColumn',
+  'admin.usage.approxUsd',
+  'admin.usage.planCost.plan.max',
+  'admin.usage.planCost.plan.pro',
+  'admin.usage.ulvoCategory',
+  'admin.users.empty',
+  'common.languageSwitcher.chinese',
+  'common.languageSwitcher.english',
+  'common.languageSwitcher.japanese',
+  'console.detail.settings.slugPlaceholder',
+  'landing.downloadBar.meta',
+  'landing.features.ulvo.title',
+  'landing.mock.hr.deskQuarter',
+  'landing.rarezazZone.heading',
+  'onboarding.usernamePlaceholder',
+  'rarezaz.account.tokenPlaceholder',
+  'rarezazDownload.arch.x64',
+  'rarezazDownload.heading',
+  'rarezazDownload.kind.AppImage',
+  'rarezazDownload.os.linux',
+  'rarezazDownload.os.mac',
+  'rarezazDownload.os.win',
+  'skills.tabMcp',
+  'skills.tabSkill',
 ];
 
-/** Texts that read like English in other languages too, by design. */
-const alikeByDesign = [
-  'common.languageSwitcher.english',
-  'console.detail.settings.slugPlaceholder',
-  'rarezaz.account.tokenPlaceholder',
+/** Further messages that are written in Latin letters in Chinese, in Japanese or in both. */
+const latinByDesign = [
+  'admin.agentProviders.planQuotas.plan.free',
+  'admin.usage.planCost.plan.free',
   'rarezaz.builder.status.tokens',
   'rarezaz.updater.dialog.ok',
   'runtime.envSpec.envSpecId',
@@ -69,85 +130,66 @@ const alikeByDesign = [
   'runtime.envSpec.binaries',
   'runtime.envSpec.secrets',
   'runtime.envSpec.status.driverTooltip',
+  'share.page.poweredBy',
 ];
-const names = /Kivo|Rarezaz|Ulvo|macOS/g;
-
-const catalogs: Record<UiLocale, MessageTree> = { en, 'zh-Hans': zhHans, ja };
-const translations = ['zh-Hans', 'ja'] as const;
-
-const isList = (node: MessageTree[string]): node is readonly string[] => Array.isArray(node);
-
-/** All leaves in their order, each as a list of its texts. */
-function leaves(tree: MessageTree, path: string[] = []): { key: string; isList: boolean; texts: string[] }[] {
-  return Object.entries(tree).flatMap(([name, node]) => {
-    const here = [...path, name];
-    if (typeof node !== 'string' && !isList(node)) return leaves(node, here);
-    return [{ key: here.join('.'), isList: isList(node), texts: [node].flat() }];
-  });
-}
-
-test.each(translations)('%s has the keys of the English catalog in their order, and texts of the same kind', locale => {
-  const shape = (tree: MessageTree) =>
-    leaves(tree).map(leaf => [leaf.key, leaf.isList, leaf.texts.map(text => text !== '')]);
-  expect(shape(catalogs[locale])).toEqual(shape(en));
-});
-
-type Values = Record<string, string | number | ((chunks: string) => string)>;
-
-/** Formats a text as the pages do. */
-function format(locale: UiLocale, text: string, values: Values): string {
-  const onError = (error: Error) => {
-    throw error;
-  };
-  return createTranslator({ locale, messages: { text }, onError }).markup('text', values);
-}
-
-/** What a message takes: the arguments without which it cannot be formatted, and its tags. */
-function inputs(locale: UiLocale, key: string, text: string): string[] {
-  const candidates = [...new Set(text.matchAll(/\{(\w+)/g).map(match => match[1] ?? ''))].sort();
-  // These phrases are filled without the formatter.
-  if (key.startsWith('builder.progress.tools.')) return candidates;
-
-  const tags = [...text.matchAll(/<(\w+)>/g).map(match => match[1] ?? '')].sort();
-  const values: Values = Object.fromEntries([
-    ...candidates.map(name => [name, 2]),
-    ...tags.map(tag => [tag, (chunks: string) => chunks]),
-  ]);
-  expect(format(locale, text, values), `${locale} ${key}`).not.toMatch(/[{}<]/);
-  const needed = candidates.filter(name => {
-    const { [name]: _left, ...others } = values;
-    try {
-      format(locale, text, others);
-      return false;
-    } catch {
-      return true;
-    }
-  });
-  return [...needed, ...tags];
-}
-
-test('each message can be formatted in each language, with the same arguments and tags', () => {
-  const inputsOf = (locale: UiLocale) =>
-    leaves(catalogs[locale]).map(({ key, texts }) => [key, texts.map(text => inputs(locale, key, text))]);
-  const english = inputsOf('en');
-  for (const locale of translations) expect(inputsOf(locale), locale).toEqual(english);
-});
-
-test('what counts as translated holds no English and no missing text', () => {
-  const isDone = (key: string) => !stillToTranslate.some(path => key === path || key.startsWith(`${path}.`));
-  const missing = leaves(en).filter(({ key, texts }) => isDone(key) && texts.includes(key));
-  const english = translations.flatMap(locale =>
-    leaves(catalogs[locale])
-      .filter(({ key, texts }) => isDone(key) && !alikeByDesign.includes(key) && texts.some(isEnglish))
-      .map(({ key }) => `${locale} ${key}`),
-  );
-  expect([...missing, ...english]).toEqual([]);
-});
 
 function isEnglish(text: string): boolean {
-  const words = text.replace(/\{\w+\}/g, '').replace(names, '');
+  const words = text.replace(/\{\w+\}|Kivo|Rarezaz|Ulvo|macOS/g, '');
   return /[a-z]{2}/i.test(words) && !/[\p{Script=Han}\p{Script=Kana}\p{Script=Hira}]/u.test(words);
 }
+
+test.each(translations)('%s translates every message except names and codes', locale => {
+  const exempt = new Set([...sameInAllLocales, ...latinByDesign]);
+  expect(leaves(catalogs[locale]).filter(({ key, texts }) => !exempt.has(key) && texts.some(isEnglish))).toEqual([]);
+  for (const key of sameInAllLocales) expect(message(locale, key), key).toBe(message('en', key));
+});
+
+/** Numbers, product names, masks, paths, and snake_case, dotted or camelCase identifiers. */
+const LITERAL =
+  /\d+(?:\.\d+)?(?!M)|Kivo|Ulvo|PostHog|Markdown|\*{4}|\[1m\]|\$(?=[{\d])|(?<= )\/\w[\w/]*|\b[a-z]+(?:[._][a-z]{2,}|[A-Z][a-z]+)+\b/g;
+
+test.each(translations)('%s keeps the numbers, names and identifiers of each English message', locale => {
+  // The mock-ups' sample data is localized, amounts included.
+  const checked = leaves(en).filter(({ key, isList }) => !isList && !key.startsWith('landing.mock.'));
+  const lost = checked.flatMap(({ key }) =>
+    (message('en', key).match(LITERAL) ?? [])
+      .filter(literal => !message(locale, key).includes(literal))
+      .map(literal => `${key}: ${literal}`),
+  );
+  expect(lost).toEqual([]);
+});
+
+test.each([
+  ['landing.nav.start', 'landing.composer.start'],
+  ['landing.nav.changelog', 'changelog.heading'],
+  ['landing.downloadBar.cta', 'rarezazDownload.cta'],
+  ['blog.metaTitle', 'blog.heading'],
+  ['auth.codeSentTo', 'waitlist.codeSentTo'],
+  ['auth.passwordMinHint', 'auth.reset.minChars'],
+])('%s equals %s in every locale', (first, second) => {
+  for (const locale of locales) expect(message(locale, first), locale).toBe(message(locale, second));
+});
+
+test.each([
+  ['apps.share.result.errTooLarge', 'apps.share.result.includeChat'],
+  ['landing.preview.captionIdle', 'landing.composer.start'],
+  ['gallery.blurb', 'gallery.remixableBadge'],
+  ['appLanding.remixable', 'gallery.remixableBadge'],
+  ['admin.reports.empty', 'admin.settings.dailyReport.runNow'],
+  ['admin.users.plan.blurb', 'admin.users.adjust.heading'],
+  ['admin.settings.pricingPreview.hint', 'billing.pricing.comingSoon'],
+  ['admin.agentProviders.publicPool.effectNote', 'admin.agentProviders.publicPool.saveAndReset'],
+])('%s quotes the label %s exactly in every locale', (key, label) => {
+  for (const locale of locales) expect(message(locale, key), locale).toContain(message(locale, label));
+});
+
+test.each<[UiLocale, RegExp]>([
+  ['en', / or$/],
+  ['zh-Hans', /或$/],
+  ['ja', /または$/],
+])('%s leaves the last sentence of the balance note open for the portal link', (locale, ending) => {
+  expect(message(locale, 'account.billing.balanceNote')).toMatch(ending);
+});
 
 test.each<[UiLocale, string, Values, string]>([
   ['en', 'thinking.elapsed', { m: 0, s: 5 }, '5s'],
@@ -156,12 +198,16 @@ test.each<[UiLocale, string, Values, string]>([
   ['en', 'rarezaz.launcher.appsSummary', { count: 1, desktop: 1, web: 0 }, '1 app · 1 desktop / 0 web'],
   ['zh-Hans', 'rarezaz.launcher.appsSummary', { count: 3, desktop: 2, web: 1 }, '3 个应用 · 2 桌面 / 1 网页'],
   ['en', 'runtime.agentInspector.invocation', { n: 3 }, 'Invocation #3'],
-])('%s %s with %j reads "%s"', (locale, key, values, text) => {
-  expect(format(locale, lookup(catalogs[locale], key) ?? '', values)).toBe(text);
+  ['en', 'authorPage.appsTitle', { count: 0 }, 'Published apps'],
+  ['zh-Hans', 'authorPage.appsTitle', { count: 0 }, '已发布的应用'],
+  ['ja', 'appLanding.remixable', { count: 1 }, 'リミックス可 · 1'],
+  ['ja', 'billing.pricing.dailyTokens.basic', { tokens: 50000 }, 'ベーシックモデル 1 日 50,000 トークン'],
+])('%s %s with %j formats to "%s"', (locale, key, values, text) => {
+  expect(format(locale, message(locale, key), values)).toBe(text);
 });
 
-test.each<UiLocale>(['en', 'zh-Hans', 'ja'])('%s names the needed version only where it is known', locale => {
-  const text = lookup(catalogs[locale], 'rarezaz.upgrade.required') ?? '';
+test.each(locales)('%s shows the required version only when it is known', locale => {
+  const text = message(locale, 'rarezaz.upgrade.required');
   expect(format(locale, text, { version: '1.2.0' })).toContain('≥ 1.2.0');
   expect(format(locale, text, { version: 'none' })).not.toMatch(/≥|none/);
 });
