@@ -1,5 +1,4 @@
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
-import { PRODUCT_NAME } from '../shared/product.ts';
 
 /** A rejected IPC request, with an HTTP-style status. */
 export class RouteError extends Error {
@@ -13,10 +12,6 @@ export class RouteError extends Error {
     this.code = code;
   }
 }
-
-/** For a feature that is in the IPC contract but not implemented yet. */
-export const notAvailable = (what: string): RouteError =>
-  new RouteError(`${what}: not available in this version of ${PRODUCT_NAME}`, 501, 'not_available');
 
 /** A failed call to the service. `status` is undefined if there was no response. */
 export class CloudError extends Error {

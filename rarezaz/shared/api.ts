@@ -162,6 +162,8 @@ export interface HostInfo {
   readonly locale: string;
   /** A hex colour, or null if the desktop has no accent colour. */
   readonly accentColor: string | null;
+  /** Where to get the host's installers. */
+  readonly downloadPageUrl: string;
 }
 
 export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | 'origin'> {

@@ -1,3 +1,5 @@
+import { BUILD } from '#base/build-settings.ts';
+
 /** The host's display name. */
 export const PRODUCT_NAME = 'Kivo Rarezaz';
 
@@ -17,13 +19,16 @@ export const PACKAGE_FILE_TYPE = { name: 'Kivo app package', extension: 'kivoapp
 export const IPC_CONTRACT_VERSION = 1;
 
 /** The service's origin, unless overridden by the environment. */
-export const DEFAULT_CLOUD_BASE_URL = 'https://kivo.invalid';
+export const DEFAULT_CLOUD_BASE_URL = BUILD?.cloudUrl ?? 'https://kivo.invalid';
 
 /** The request header in which the host tells the service its version. */
 export const HOST_VERSION_HEADER = 'x-kivo-host-version';
 
 /** The download page for the host's installers. */
-export const DOWNLOAD_PAGE_URL = `${DEFAULT_CLOUD_BASE_URL}/rarezaz/download`;
+export const DOWNLOAD_PAGE_URL = BUILD?.downloadPageUrl ?? `${DEFAULT_CLOUD_BASE_URL}/rarezaz/download`;
+
+/** The folder that serves the host's release feed, unless overridden by the environment. */
+export const DEFAULT_FEED_URL = BUILD?.feedUrl ?? `${DEFAULT_CLOUD_BASE_URL}/rarezaz/releases`;
 
 /** The default tile server of maps; its subdomains serve tiles too. */
 export const MAP_TILE_HOST = 'tile.openstreetmap.org';

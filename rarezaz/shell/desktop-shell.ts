@@ -437,20 +437,20 @@ export interface ShortcutFile {
 }
 
 /**
- * Finds, downloads and installs new versions of the host. A failed check rejects its promise and emits no `error`
- * event.
+ * Finds, downloads and installs newer versions of the host. A downloaded update is installed when the host quits. Each
+ * failure is reported once: that of a check by its promise, that of a download or an install by an `error` event.
  */
 export interface UpdateClient extends Events<UpdateEvents> {
   configure(settings: UpdateSettings): void;
+  /** Starts the download of a newer version, if there is one, and doesn't wait for it. */
   check(): Promise<void>;
-  quitAndInstall(options: { readonly silent: boolean; readonly relaunch: boolean }): void;
+  /** Installs the downloaded update and restarts the host. If the install fails, the host keeps running. */
+  quitAndInstall(): void;
 }
 
 export interface UpdateSettings {
-  readonly autoDownload: boolean;
-  readonly installOnQuit: boolean;
-  readonly allowDowngrade: boolean;
-  readonly feedUrl?: string;
+  /** Replaces the built-in release feed. */
+  readonly feedUrl?: string | undefined;
   readonly log: (level: 'info' | 'warn' | 'error', message: string) => void;
 }
 

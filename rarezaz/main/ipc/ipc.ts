@@ -5,7 +5,7 @@ import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { ALLOWED_URL_SCHEMES } from '#platform/operations/platform/rarezaz/rarezaz.ts';
 import type { Done, HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts';
 import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
-import { IPC_CONTRACT_VERSION } from '#rarezaz/shared/product.ts';
+import { DOWNLOAD_PAGE_URL, IPC_CONTRACT_VERSION } from '#rarezaz/shared/product.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import { openBuilder, syncBuilderPreview } from '../apps/builder.ts';
 import { installFromCloud, installPackage } from '../apps/installer.ts';
@@ -78,6 +78,7 @@ function createHandlers(context: HostContext): Handlers {
       cloud: cloud.status(),
       locale: context.locale,
       accentColor: systemAccentColor(shell),
+      downloadPageUrl: DOWNLOAD_PAGE_URL,
     }),
 
     'apps.list': () => apps.list(),

@@ -22,16 +22,14 @@ test.each([
 });
 
 test('Help opens the service and switches analytics, where that is available', async () => {
-  const { context, shell, cloud, telemetry } = await recordedHost();
-  vi.spyOn(telemetry, 'available', 'get').mockReturnValue(true);
-  vi.spyOn(telemetry, 'enabled', 'get').mockReturnValue(true);
-  const setEnabled = vi.spyOn(telemetry, 'setEnabled').mockReturnValue();
+  vi.stubEnv('KIVO_RAREZAZ_TELEMETRY_APP_ID', 'analytics-app');
+  const { context, shell, cloud, telemetry } = await recordedHost().finally(vi.unstubAllEnvs);
   const menu = buildAppMenu(context);
   for (const label of links) chooseMenuItem(menu, 'help', label);
   expect(shell.openedExternally).toEqual([cloud.startSignIn(), cloud.baseUrl]);
   const box = menuItem(menu, 'help', 'Share Anonymous Usage Data');
   if (box.type === 'checkbox') box.click(!box.checked);
-  expect(setEnabled).toHaveBeenCalledExactlyOnceWith(false);
+  expect(telemetry.enabled).toBe(false);
 });
 
 test('"Install App Package…" reports failures in the launchpad, but not a cancel', async () => {

@@ -7,7 +7,7 @@ import { AppStore } from '../apps/apps.ts';
 import { inBackground } from '../background.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { HostContext } from '../context.ts';
-import { hostLocale } from '../i18n.ts';
+import { hostLocale, makeT } from '../i18n.ts';
 import { RarezazIntegration } from '../integration/integration.ts';
 import { Launchers } from '../integration/launcher.ts';
 import { watchAccentColor } from '../integration/native-ui.ts';
@@ -18,7 +18,8 @@ import type { RarezazRuntime } from '../runtime/runtime.ts';
 import { RuntimeApi } from '../runtime/runtime-api.ts';
 import { AgentBridge } from '../streams/agent-bridge.ts';
 import { StreamHub } from '../streams/streams.ts';
-import { Telemetry } from '../telemetry/telemetry.ts';
+import { Telemetry, trackUpdateState } from '../telemetry/telemetry.ts';
+import { UpdateWindow } from '../updates/update-window.ts';
 import { HostUpdater } from '../updates/updater.ts';
 import { AppWindows } from '../windows/app-windows.ts';
 import { Launchpad } from '../windows/launchpad.ts';
@@ -34,14 +35,14 @@ export function createContext(
 ): HostContext {
   const apps = new AppStore(runtime);
   const sessions = new AppSessions(runtime, apps, cloud);
-  const telemetry = new Telemetry();
+  const locale = hostLocale(shell);
+  const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
   const rarezazHost = new NativeRarezazHost(shell);
   installRarezazHost(rarezazHost);
   const windows = new AppWindows({ shell, apps, sessions, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);
   const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud));
   const launchers = new Launchers(shell, apps, runtime.dataDir);
-  const updater = new HostUpdater();
   const integration = new RarezazIntegration({
     shell,
     store: apps,
@@ -49,8 +50,21 @@ export function createContext(
     hostMenu: () => buildAppMenu(context),
     windowMenu: source => buildAppWindowMenu(context, source),
   });
-  const launchpad = new Launchpad(shell, linkRule, () => integration.restoreHostMenu());
+  const onFocus = () => integration.restoreHostMenu();
+  const launchpad = new Launchpad(shell, linkRule, onFocus);
   const broadcast = broadcastToAll(shell);
+  const title = makeT(locale)('rarezaz.updater.window.title');
+  const updateWindow = new UpdateWindow({ shell, linkRule, title, onFocus });
+  const updater = new HostUpdater({
+    shell,
+    locale,
+    window: updateWindow,
+    onChange(state) {
+      broadcast('host:update-state', state);
+      updateWindow.onState(state);
+      trackUpdateState(telemetry, state);
+    },
+  });
 
   windows.integration = integration;
   windows.on('changed', () => broadcast('windows:changed'));
@@ -81,7 +95,7 @@ export function createContext(
     launchers,
     updater,
     telemetry,
-    locale: hostLocale(shell),
+    locale,
     broadcast,
   };
   return context;

@@ -19,6 +19,9 @@ export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => (
   },
 });
 
+/** The background of the host's own screens, for windows that have yet to paint. */
+export const hostBackgroundColor = (shell: DesktopShell): string => (shell.isDarkMode ? '#171614' : '#F7F5F2');
+
 export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string): ShellWindow {
   return shell.createWindow({
     ...rule,
@@ -29,7 +32,7 @@ export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: st
     minWidth: 720,
     minHeight: 480,
     ...(process.platform === 'darwin' && { titleBar: 'hidden-inset', controlsPosition: { x: 14, y: 14 } }),
-    backgroundColor: shell.isDarkMode ? '#171614' : '#F7F5F2',
+    backgroundColor: hostBackgroundColor(shell),
   });
 }
 

@@ -38,6 +38,7 @@ export interface RecordingOptions {
   readonly paths?: Partial<Record<PathName, string>>;
   readonly languages?: readonly string[];
   readonly isPackaged?: boolean;
+  readonly execPath?: string;
   /** False simulates another running host. */
   readonly isFirstInstance?: boolean;
   /** Optional features to leave out. */
@@ -53,7 +54,7 @@ const runtimeFetch = fetch;
  */
 export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
-  readonly execPath = process.execPath;
+  readonly execPath: string;
   readonly iconPath = '/host/icon.png';
   readonly platform: NodeJS.Platform;
   readonly isPackaged: boolean;
@@ -120,6 +121,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.#options = options;
     this.argv = options.argv ?? [];
     this.platform = options.platform ?? 'linux';
+    this.execPath = options.execPath ?? process.execPath;
     this.isPackaged = options.isPackaged ?? false;
     this.preferredSystemLanguages = options.languages ?? ['en-US'];
 

@@ -1,5 +1,7 @@
+import { BUILD } from '#base/build-settings.ts';
+
 /** This host's version, as reported to the service and the pages. */
-export const HOST_VERSION = '1.6.1';
+export const HOST_VERSION = BUILD?.version ?? '1.6.1';
 
 /** Compares major, minor and patch. Suffixes such as "-beta" are ignored. */
 export function compareSemver(a: string, b: string): -1 | 0 | 1 {

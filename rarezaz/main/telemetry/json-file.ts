@@ -1,0 +1,19 @@
+// Analytics reads and writes its two small files synchronously: an opt-out can't race with a signal that is being
+// queued, and a quit never cuts a write short.
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+
+/** Undefined if the file is missing or damaged. */
+export function readJsonFile(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Replaces the file atomically. `flush` makes that hold across a power cut too, at the cost of an fsync. */
+export function replaceFile(path: string, text: string, { flush = false } = {}): void {
+  const draft = `${path}.tmp`;
+  writeFileSync(draft, text, { mode: 0o600, flush });
+  renameSync(draft, path);
+}
