@@ -8,6 +8,7 @@ import { invalidateCloudMe } from './host/cloud-me.ts';
 import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
 import { screenFor } from './routing/routes.ts';
 import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
+import { UpdateWindowView } from './updater/update-window-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 
 // Code-split: the app renderer is most of the bundle, and the launchpad doesn't need it.
@@ -59,24 +60,50 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
     [],
   );
 
+  const isUpdatePanel = new URLSearchParams(location.search).get('panel') === 'update';
+  return (
+    <div data-shell-scheme={scheme} className="flex h-full flex-col bg-shell-bg text-shell-fg">
+      {isUpdatePanel ? (
+        <UpdateWindowView host={host} />
+      ) : (
+        <DialogHost>
+          <UpgradeBanner degradedCount={0} {...upgrade} />
+          <RouteScreen host={host} cloud={cloud} setCloud={setCloud} route={route} setRoute={setRoute} />
+        </DialogHost>
+      )}
+    </div>
+  );
+}
+
+interface RouteScreenProps {
+  readonly host: HostInfo;
+  readonly cloud: HostInfo['cloud'];
+  readonly setCloud: (cloud: HostInfo['cloud']) => void;
+  readonly route: string;
+  readonly setRoute: (route: string) => void;
+}
+
+function RouteScreen({ host, cloud, setCloud, route, setRoute }: RouteScreenProps): React.ReactNode {
   const screen = screenFor(route);
   const RunView = useLazyModule(loadRunView, screen.kind === 'app')?.AppRunView;
   const BuilderView = useLazyModule(loadBuilderView, screen.kind === 'builder')?.BuilderView;
   const navigation = { onBack: () => setRoute('/'), setRoute };
-  return (
-    <div data-shell-scheme={scheme} className="flex h-full flex-col bg-shell-bg text-shell-fg">
-      <DialogHost>
-        <UpgradeBanner degradedCount={0} {...upgrade} />
-        {screen.kind === 'app' && RunView && (
+  switch (screen.kind) {
+    case 'app':
+      return (
+        RunView && (
           <RunView
             key={screen.key}
             appId={screen.appId}
             sessionId={screen.sessionId}
-            isStandalone={isStandalone}
+            isStandalone={getRarezazBridge().isStandalone()}
             {...navigation}
           />
-        )}
-        {screen.kind === 'builder' && BuilderView && (
+        )
+      );
+    case 'builder':
+      return (
+        BuilderView && (
           <BuilderView
             key={screen.key}
             appId={screen.appId}
@@ -84,19 +111,19 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
             cloud={cloud}
             {...navigation}
           />
-        )}
-        {screen.kind === 'launcher' && (
-          <LauncherScreen
-            host={host}
-            cloud={cloud}
-            setCloud={setCloud}
-            pendingInstall={screen.pendingInstall}
-            setRoute={setRoute}
-          />
-        )}
-      </DialogHost>
-    </div>
-  );
+        )
+      );
+    case 'launcher':
+      return (
+        <LauncherScreen
+          host={host}
+          cloud={cloud}
+          setCloud={setCloud}
+          pendingInstall={screen.pendingInstall}
+          setRoute={setRoute}
+        />
+      );
+  }
 }
 
 /** Without a system accent colour, the stylesheet's default applies. */

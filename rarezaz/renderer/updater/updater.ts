@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { invokeHost, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.ts';
-import { DOWNLOAD_PAGE_URL } from '#rarezaz/shared/product.ts';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
 
 /** The state of the host's self-update; null until known. */
@@ -20,4 +19,10 @@ export function useUpdaterState(): UpdateState | null {
 
 export const installUpdate = (): void => tellHost('updater.install');
 export const openUpdaterWindow = (): void => tellHost('updater.openWindow');
-export const openDownloadPage = (): void => tellHost('shell.openExternal', { url: DOWNLOAD_PAGE_URL });
+
+export function openDownloadPage(): void {
+  invokeHost('host.info').then(
+    ({ downloadPageUrl }) => tellHost('shell.openExternal', { url: downloadPageUrl }),
+    error => console.warn('[kivo] host.info failed:', error),
+  );
+}

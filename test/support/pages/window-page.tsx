@@ -9,7 +9,16 @@ import { createScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 
 export { takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 
+const host = {
+  hostVersion: '1.0.0',
+  platform: 'linux',
+  cloud: { baseUrl: 'https://kivo.test', loggedIn: false, upgradeRequired: false },
+  accentColor: '#0a84ff',
+  downloadPageUrl: 'https://kivo.test/download',
+} as HostInfo;
+
 const replies = new Map<string, unknown>([
+  ['host.info', host],
   ['apps.list', []],
   ['apps.running', []],
   ['sessions.list', []],
@@ -32,13 +41,6 @@ export const bridge = createScriptedBridge(
   ),
 );
 Object.assign(window, { kivoRarezaz: bridge });
-
-const host = {
-  hostVersion: '1.0.0',
-  platform: 'linux',
-  cloud: { baseUrl: 'https://kivo.test', loggedIn: false, upgradeRequired: false },
-  accentColor: '#0a84ff',
-} as HostInfo;
 
 export const Window = (): ReactNode => (
   <IntlProvider locale="en" messages={en} timeZone="UTC">
