@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { escapeHtml } from '#base/escape-html.ts';
 import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler, ShellPage } from '../desktop-shell.ts';
 
 /** The origin of the host's pages. The shell intercepts every request to it; none reaches the network. */
@@ -82,9 +83,8 @@ export class Addresses {
   /** The index page, with the window's title in its <title>. */
   async page(url: string, title: string): Promise<Answer> {
     const answer = await this.file(url);
-    const escaped = title.replace(/[&<]/g, character => (character === '&' ? '&amp;' : '&lt;'));
     const html = Buffer.from(answer.body).toString();
-    return { ...answer, body: Buffer.from(html.replace(/(?<=<title>).*?(?=<\/title>)/s, () => escaped)) };
+    return { ...answer, body: Buffer.from(html.replace(/(?<=<title>).*?(?=<\/title>)/s, () => escapeHtml(title))) };
   }
 
   async file(url: string): Promise<Answer> {

@@ -1,4 +1,5 @@
 // The texts and binary formats that launchers are made of. Pure functions: no files, processes or global state.
+import { escapeHtml as xmlEscape } from '#base/escape-html.ts';
 
 /** A square PNG image with this edge length in pixels. */
 export interface IconFrame {
@@ -31,9 +32,6 @@ export function launcherBundleId(hostBundleId: string, appId: string): string {
     .replace(/^-|-$/g, '');
   return `${hostBundleId}.launcher.${suffix || 'app'}`;
 }
-
-export const xmlEscape = (text: string): string =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
 const toLines = (lines: readonly string[]): string => `${lines.join('\n')}\n`;
 

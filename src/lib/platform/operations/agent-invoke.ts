@@ -1,4 +1,4 @@
-import type { MeterIdentity } from './caller.ts';
+import type { MeterContext } from '#infra/llm-proxy/tokens/tokens.ts';
 
 /** The parameters that start one turn of an app's agent. */
 export interface AgentInvokeParams {
@@ -21,7 +21,7 @@ export interface AgentInvokeParams {
   readonly allowWeb?: true;
   readonly nativeWebSearch: boolean;
   /** The usage context, when someone other than the caller pays. */
-  readonly meter?: MeterIdentity | Readonly<Record<string, unknown>>;
+  readonly meter?: MeterContext;
 }
 
 export interface AgentSkill {

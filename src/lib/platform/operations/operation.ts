@@ -66,20 +66,22 @@ export function formatParamsError(error: z.ZodError): string {
   return issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('; ');
 }
 
+export function parseParams({ name, paramsSchema }: OperationDefinition, rawParams: unknown): unknown {
+  const params = paramsSchema.safeParse(rawParams);
+  if (params.success) return params.data;
+  throw new OperationParamsError(`Invalid params for ${name}: ${formatParamsError(params.error)}`);
+}
+
 /** Validates the parameters, runs the handler and validates its result. */
 export async function runOperation(
   operation: OperationDefinition,
   rawParams: unknown,
   context: OperationContext,
 ): Promise<unknown> {
-  const params = operation.paramsSchema.safeParse(rawParams);
-  if (!params.success) {
-    throw new OperationParamsError(`Invalid params for ${operation.name}: ${formatParamsError(params.error)}`);
-  }
-
+  const params = parseParams(operation, rawParams);
   let result: unknown;
   try {
-    result = await operation.handler(params.data, context);
+    result = await operation.handler(params, context);
   } catch (failure) {
     throw asDiskFullError(failure) ?? asExpectedAppDataError(failure) ?? failure;
   }

@@ -1,11 +1,13 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
 import type { OperationDefinition, OperationWork } from './operation.ts';
+import { aiDescribeImage, aiGenerate, aiGenerateImage } from './platform/ai.ts';
 import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db/db.ts';
 import { fileExtractText, fileParseExcel } from './platform/file/file.ts';
 import { geoGeocode } from './platform/geocode.ts';
 import { httpRequest } from './platform/http/http.ts';
 import { membersList } from './platform/members.ts';
+import { notifyOwner } from './platform/notify.ts';
 import {
   rarezazClipboardRead,
   rarezazClipboardWrite,
@@ -16,7 +18,6 @@ import {
   rarezazPick,
   rarezazShellOpen,
 } from './platform/rarezaz/rarezaz.ts';
-import { serviceOnly } from './platform/service-only.ts';
 
 const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {
   'platform.db.query': dbQuery,
@@ -29,10 +30,10 @@ const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {
   'platform.file.extractText': fileExtractText,
   'platform.geo.geocode': geoGeocode,
   'platform.http.request': httpRequest,
-  'platform.ai.generate': serviceOnly('platform.ai.generate', 'Generate text or structured data with AI.'),
-  'platform.ai.describeImage': serviceOnly('platform.ai.describeImage', 'Describe an uploaded image with AI.'),
-  'platform.ai.generateImage': serviceOnly('platform.ai.generateImage', 'Generate an image with AI.'),
-  'platform.notify.owner': serviceOnly('platform.notify.owner', "E-mail the app's owner from a scheduled run."),
+  'platform.ai.generate': aiGenerate,
+  'platform.ai.describeImage': aiDescribeImage,
+  'platform.ai.generateImage': aiGenerateImage,
+  'platform.notify.owner': notifyOwner,
   'platform.members.list': membersList,
   'platform.rarezaz.fs.read': rarezazFsRead,
   'platform.rarezaz.fs.list': rarezazFsList,

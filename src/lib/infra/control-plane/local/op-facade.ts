@@ -1,11 +1,11 @@
 import { appOrExpectedErrorBody, sanitizeError } from '#infra/errors.ts';
 import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
-import { unsupportedOnRarezaz } from '#platform/operations/platform/service-only.ts';
 import type { LocalCloudHooks } from './cloud-hooks.ts';
 import { dispatchOpCall, type ExecCustomOp, refusedAsReadOnly } from './op-dispatch.ts';
 import type { OpExecScope } from './op-execution.ts';
 import type { OpFacade } from './op-executor.ts';
+import { unsupportedOnRarezaz } from './unsupported.ts';
 
 /** Served by the service if a cloud hook is configured, otherwise on the device. */
 export const CLOUD_PREFERRED_PLATFORM_OPS: ReadonlySet<string> = new Set(['platform.geo.geocode']);

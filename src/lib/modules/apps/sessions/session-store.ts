@@ -18,10 +18,12 @@ export type SessionKind = SessionRecord['kind'];
 export type SessionCursor = Pick<SessionRecord, 'createdAt' | 'id'>;
 
 export interface NewSession {
+  readonly id?: string;
   readonly userId?: string | null;
   readonly guestId?: string | null;
   readonly kind?: SessionKind;
   readonly name?: string | null;
+  readonly nameLocked?: boolean;
   readonly initialState?: Readonly<SessionState> | undefined;
 }
 
@@ -97,17 +99,25 @@ function maySee(viewer: Viewer, { kind, userId, guestId, ownerId }: SessionRecor
 export async function createSession(
   tenantId: string,
   appId: string,
-  { userId = null, guestId = null, kind = 'runtime', name = null, initialState = {} }: NewSession = {},
+  {
+    id = randomUUID(),
+    userId = null,
+    guestId = null,
+    kind = 'runtime',
+    name = null,
+    nameLocked = false,
+    initialState = {},
+  }: NewSession = {},
 ): Promise<SessionRecord> {
   const session = {
-    id: randomUUID(),
+    id,
     ownerId: tenantId,
     appId,
     userId,
     guestId,
     kind,
     name,
-    nameLocked: false,
+    nameLocked,
     createdAt: new Date(),
   };
   await db.insert(sessions).values({ ...session, state: initialState });

@@ -1,4 +1,5 @@
 // Agent transcripts: the entries written by the agent runtime, interleaved with the platform's own markers.
+import { randomUUID } from 'node:crypto';
 import { and, asc, desc, eq, inArray, ne, type SQL } from 'drizzle-orm';
 import { isPlainRecord } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
@@ -70,6 +71,29 @@ export async function nextPosition(table: EntryTable, key: TranscriptKey): Promi
   const last = db.select({ position: table.position }).from(table).where(transcriptOf(table, key));
   const row = await last.orderBy(desc(table.position)).limit(1).get();
   return row ? row.position + 1 : 0;
+}
+
+/** Whether the agent runtime has written to the transcript. The platform's own markers don't count. */
+export async function hasAgentEntries(table: EntryTable, key: TranscriptKey): Promise<boolean> {
+  const byAgent = and(transcriptOf(table, key), eq(table.kind, 'sdk'));
+  return (await db.select({ uuid: table.uuid }).from(table).where(byAgent).limit(1).get()) !== undefined;
+}
+
+/** Appends the anchor that holds a prompt as it was given. A replay shows it for the user entry that follows. */
+export async function appendInnerAgentUserPrompt(
+  key: TranscriptKey,
+  text: string,
+): Promise<{ remove(): Promise<void> }> {
+  const table = innerAgentSessionEntries;
+  const uuid = `kivo-${randomUUID()}`;
+  const position = await nextPosition(table, key);
+  const payload = { type: 'kivo:user-prompt', text };
+  await db.insert(table).values({ ...key, uuid, position, kind: 'kivo', payload, createdAt: new Date() });
+  return {
+    async remove() {
+      await db.delete(table).where(and(transcriptOf(table, key), eq(table.uuid, uuid)));
+    },
+  };
 }
 
 async function readPayloads(table: EntryTable, key: TranscriptKey, kinds: ('sdk' | 'kivo')[]): Promise<unknown[]> {

@@ -1,11 +1,12 @@
 // Generates a session's title from its first meaningful input.
 
+import { errorMessage } from '#base/error-message.ts';
 import { ownField } from '#base/records.ts';
 import { makeDebug } from '#infra/debug.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
-import { nameSessionIfUnlocked, sessionAcceptsAutoName } from './session-names.ts';
+import { nameSessionIfUnlocked, sessionAcceptsAutoName } from '../session-names.ts';
+import { getSessionState } from '../session-state.ts';
 import type { SessionNamingRequest } from './session-naming-request.ts';
-import { getSessionState } from './session-state.ts';
 
 /** Asks a model for a title of the text. */
 export type TitleStep = (request: SessionNamingRequest, contextText: string) => Promise<TitleOutcome>;
@@ -16,17 +17,19 @@ const MAX_CONTEXT = 2000;
 
 const debug = makeDebug('session-naming');
 
-const noModel: TitleStep = async () => ({ kind: 'skip' });
+/** Imported lazily: a desktop host passes its own step and never loads the gateway. */
+const viaGateway: TitleStep = async (request, contextText) =>
+  (await import('./name-via-llm.ts')).nameTextViaLlm(request, contextText);
 
 /** Never throws: if naming fails, the session keeps its name and the result is null. */
 export async function runSessionNaming(
   request: SessionNamingRequest,
-  { llm = noModel }: { readonly llm?: TitleStep } = {},
+  { llm = viaGateway }: { readonly llm?: TitleStep } = {},
 ): Promise<{ name: string | null }> {
   try {
     return { name: await findName(request, llm) };
   } catch (error) {
-    debug('naming failed', Error.isError(error) ? error.message : String(error));
+    debug('naming failed', errorMessage(error));
     return { name: null };
   }
 }
