@@ -1,10 +1,9 @@
 import { ExpectedError } from '#infra/errors.ts';
-import { runSessionNaming, type TitleStep } from '#modules/apps/sessions/session-naming.ts';
-import type { SessionNamingRequest } from '#modules/apps/sessions/session-naming-request.ts';
+import { runSessionNaming, type TitleStep } from '#modules/apps/sessions/naming/session-naming.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/naming/session-naming-request.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
-import type { ControlPlane } from '#platform/operations/control-plane.ts';
+import type { ControlPlane, ScheduledRunResult, ScheduledTaskRef } from '#platform/operations/control-plane.ts';
 import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
-import { UNSUPPORTED_ON_RAREZAZ } from '#platform/operations/platform/service-only.ts';
 import { type ControlRoute, routedClass } from '../routes.ts';
 import type { LocalCloudHooks } from './cloud-hooks.ts';
 import {
@@ -18,6 +17,7 @@ import {
 } from './op-execution.ts';
 import type { OpExecutor } from './op-executor.ts';
 import { isCloudServedPlatformOp, LocalOpFacade } from './op-facade.ts';
+import { UNSUPPORTED_ON_RAREZAZ } from './unsupported.ts';
 import { VmOpExecutor } from './vm-op-executor.ts';
 
 export interface LocalControlPlaneOptions {
@@ -72,6 +72,20 @@ export class LocalControlPlane extends routedClass((_, route) => answerIdle(rout
       throw new Error('cloud-served platform ops do not nest custom ops');
     };
     return new LocalOpFacade({ ...scope, readOnly: false }, noNesting, this.#cloud).dispatch(method, params);
+  }
+
+  override async runScheduledTaskNow({ taskId, tenantId, appId }: ScheduledTaskRef): Promise<ScheduledRunResult> {
+    // Imported lazily: the executor brings in the gateway, which the host must not load at startup.
+    const { executeScheduledTask } = await import('#modules/apps/scheduled-tasks/executor.ts');
+    const { runScheduledTaskManually } = await import('#modules/apps/scheduled-tasks/runs.ts');
+    const result = await runScheduledTaskManually({
+      taskId,
+      appId,
+      ownerId: tenantId,
+      execute: task => executeScheduledTask({ task, controlPlane: this }),
+    });
+    if (!result.started) return result;
+    return { started: true, status: result.outcome.status, error: result.outcome.error ?? null };
   }
 
   override nameSession(request: SessionNamingRequest): Promise<{ name: string | null }> {

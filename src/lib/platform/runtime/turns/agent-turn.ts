@@ -25,6 +25,9 @@ export interface AgentInvocationResult {
   errorCode?: string | undefined;
 }
 
+/** The failure of a turn whose events stopped before "done" or "error". */
+export const STREAM_LOST = { error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
+
 interface TurnDeps {
   store: RuntimeStore;
   transport?: RuntimeTransport | undefined;
@@ -49,7 +52,7 @@ export async function runAgentInvocation(options: AgentInvokeRequest & TurnDeps)
   });
   let { reply } = turn;
   if (!turn.sawTerminal && !turn.aborted && reply.error === undefined) {
-    reply = { ...reply, error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
+    reply = { ...reply, ...STREAM_LOST };
   }
   updateMessage(messageId, finishedMessage(reply));
   const { finalText, bindingUpdates, error, errorCode } = reply;
