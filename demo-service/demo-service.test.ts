@@ -49,6 +49,19 @@ test.each(['/api/run/operation', '/api/run/ai/stream', '/api/agent/invoke', '/ap
   },
 );
 
+test.each([
+  ['platform.ai.generate', { prompt: '' }, 'invalid_params'],
+  ['platform.ai.generateImage', { prompt: 'Rose', size: 'big' }, 'invalid_params'],
+  ['platform.notify.owner', { subject: 'Hi' }, 'invalid_params'],
+  ['platform.notify.owner', { subject: 'Hi', message: 'Hi', scheduled: true }, 'notify_schedule_only'],
+])('%s with %j is refused as the service would', async (operation, params, code) => {
+  const response = await post(
+    '/api/run/operation',
+    JSON.stringify({ appId: 'app', operation, params, scheduled: true }),
+  );
+  expect([response.status, await response.json()]).toMatchObject([400, { code }]);
+});
+
 test('a malformed request gets a 400', async () => {
   expect((await post('/api/rarezaz/verify', '{')).status).toBe(400);
   expect((await fetch(`${service.url}/api/apps/%zz/data`)).status).toBe(400);

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { ZodError } from 'zod';
+import { ExpectedError } from '#infra/errors.ts';
 import { type Answer, refuse, type ServiceCall } from './http.ts';
 import { ROUTES } from './routes/index.ts';
 import { ServiceState } from './service-state.ts';
@@ -61,6 +62,7 @@ export class DemoService extends ServiceState {
       const answer = await this.answer(await this.#parse(request));
       return answer instanceof Response ? answer : Response.json(answer);
     } catch (error) {
+      if (error instanceof ExpectedError) return refuse(400, error.message, error.code);
       if ([SyntaxError, URIError, ZodError].some(type => error instanceof type))
         return refuse(400, 'Malformed request');
       if (request.complete) console.error(`[demo] ${request.method} ${request.url} failed:`, error);

@@ -59,8 +59,6 @@ export function turnResponse(turn: Turn | undefined, fromSeq = -1): Response {
   });
 }
 
-export const escapeHtml = (text: string): string => text.replace(/[<&]/g, char => `&#${char.charCodeAt(0)};`);
-
 /** A page for the user's browser. */
 export const page = (body: string): Response =>
   new Response(

@@ -13,6 +13,7 @@ import { parseStoredAppSpec } from '#platform/dsl/loading/load-spec.ts';
 import { executeAppBehavior } from '#platform/headless/execute-app-behavior.ts';
 import { invokeUnlogged } from '#platform/operations/invoke.ts';
 import { applyDeclaredCollections, replaceCopiedRows } from '#rarezaz/main/apps/collections.ts';
+import { checkParams } from '../check-params.ts';
 import type { ServiceApp, ServiceState } from '../service-state.ts';
 
 type Rows = ServiceApp['collections'][string];
@@ -44,7 +45,7 @@ async function execute(app: ServiceApp, scheduleId: string, service: ServiceStat
       if (operation.startsWith('platform.db.')) return invokeUnlogged(operation, params, context);
       const scripted = ownField(service.scripts?.operations, operation);
       if (!scripted) throw new Error(`The demo service cannot run ${operation}.`);
-      return scripted(params, app.id, service);
+      return scripted(checkParams(operation, params), app.id, service);
     },
   });
   for (const { name } of await db.select({ name: collections.name }).from(collections)) {

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { escapeHtml } from '#base/escape-html.ts';
 import {
   type InviteResult,
   MAX_INVITE_EMAILS,
   type MemberListItem,
   type MembersReply,
 } from '#rarezaz/shared/app-console.ts';
-import { escapeHtml, page, type Routes, refuse, withOwnApp } from '../http.ts';
+import { page, type Routes, refuse, withOwnApp } from '../http.ts';
 import type { ServiceApp } from '../service-state.ts';
 import { appRecord } from './app-record.ts';
 

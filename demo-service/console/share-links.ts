@@ -1,8 +1,9 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { escapeHtml } from '#base/escape-html.ts';
 import { hashShareToken, SHARE_LINK_LIFETIMES_MS } from '#modules/apps/share-links.ts';
 import { SHARE_TTL_CHOICES, type ShareLink } from '#rarezaz/shared/app-console.ts';
-import { escapeHtml, page, type Routes, refuse, withOwnApp } from '../http.ts';
+import { page, type Routes, refuse, withOwnApp } from '../http.ts';
 import type { ServiceApp } from '../service-state.ts';
 import { appRecord } from './app-record.ts';
 

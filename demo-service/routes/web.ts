@@ -1,6 +1,7 @@
 // The pages that the host opens in the user's browser.
+import { escapeHtml } from '#base/escape-html.ts';
 import { acceptsJoinRequests } from '../console/members.ts';
-import { escapeHtml, page, type Routes } from '../http.ts';
+import { page, type Routes } from '../http.ts';
 
 const JOIN_FORM = `<form method="post"><p>This app is private. <label>Ask to join as
   <input name="email" type="email" placeholder="name@example.com" required></label> <button>Send</button></form>`;

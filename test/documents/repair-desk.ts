@@ -186,7 +186,13 @@ export const REPAIR_DESK = {
       description: 'Writes the list of the day.',
       cadence: { kind: 'daily', atMinutesUtc: [300, 720] },
       timezone: 'Europe/Berlin',
-      actions: [{ type: 'operation.call', operation: 'platform.notify.owner', params: { text: 'Good morning' } }],
+      actions: [
+        {
+          type: 'operation.call',
+          operation: 'platform.notify.owner',
+          params: { subject: 'Today', message: 'Good morning' },
+        },
+      ],
     },
   ],
   access: {

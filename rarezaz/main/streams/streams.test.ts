@@ -93,7 +93,7 @@ test('a dropped connection has no status, unlike a rejected request', async () =
   expect((await ended(page)).at(-1)).toEqual({ id, kind: 'end', error });
 });
 
-test.each([ai(''), agent, builder])(
+test.each([ai('Hello'), agent, builder])(
   'cancelling ends the stream "$kind" without an error, and not its turn',
   async request => {
     const { promise: goOn, resolve } = Promise.withResolvers<void>();
