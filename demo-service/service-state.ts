@@ -1,5 +1,6 @@
 import { createHash, type KeyObject, randomBytes, randomUUID } from 'node:crypto';
 import { PLANS, type Plan } from '#modules/billing/plans.ts';
+import { DEVICE_TOKEN_PREFIX } from '#modules/rarezaz/device-tokens.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { AiStreamRequest, InvokeOutcome } from '#platform/runtime/transport/transport.ts';
 import type { DeviceAgentInvoke } from '#rarezaz/main/cloud/stream-endpoints.ts';
@@ -97,7 +98,7 @@ export class ServiceState {
   }
 
   issueToken(user: CloudUser = this.account): string {
-    const token = `kv_${randomBytes(32).toString('hex')}`;
+    const token = `${DEVICE_TOKEN_PREFIX}${randomBytes(32).toString('hex')}`;
     this.#userIdsByToken.set(token, user.id);
     return token;
   }

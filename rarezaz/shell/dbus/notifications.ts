@@ -1,4 +1,4 @@
-import { xmlEscape } from '#modules/rarezaz/launcher-format.ts';
+import { escapeHtml } from '#base/escape-html.ts';
 import type { DesktopNotification, Notifications } from '../desktop-shell.ts';
 import { runCallback } from '../run-callback.ts';
 import { busText, dictionary, type SessionBus, unavailableWarning } from './session-bus.ts';
@@ -40,7 +40,7 @@ export class BusNotifications implements Notifications {
       // Asked every time: another notification daemon may have taken over.
       const capabilities = await this.#bus.call<string[]>(SERVICE, 'GetCapabilities');
       // Only the body is parsed as markup, never the title.
-      const texts = [title, capabilities.includes('body-markup') ? xmlEscape(body) : body].map(busText);
+      const texts = [title, capabilities.includes('body-markup') ? escapeHtml(body) : body].map(busText);
       const actions = onClick ? ['default', appName] : [];
       const hints = dictionary({ 'suppress-sound': ['b', silent], 'desktop-entry': ['s', desktopId] });
       const notification = [appName, NEW_NOTIFICATION, icon, ...texts, actions, hints, DEFAULT_TIMEOUT];

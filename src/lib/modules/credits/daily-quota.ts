@@ -11,7 +11,7 @@ import { type Metering, resolveMetering } from './config.ts';
 import { type CallDetails, type CreditOwner, ledgerInsert } from './ledger.ts';
 import type { Overrides, TokenUsage } from './meter.ts';
 
-export interface QuotaBucket {
+interface QuotaBucket {
   readonly tier: ModelTier;
   readonly remainingTokens: number;
   /** The allowance of the current plan, which `remainingTokens` follows from the next refill on. */
@@ -19,7 +19,7 @@ export interface QuotaBucket {
   readonly resetAt: Date;
 }
 
-export function effectiveDailyQuota(plan: Plan, overrides: Overrides): Record<ModelTier, number> {
+function effectiveDailyQuota(plan: Plan, overrides: Overrides): Record<ModelTier, number> {
   const allowance = (tier: ModelTier) =>
     Math.floor(nonNegativeOr(fieldAt(overrides, plan.code, tier), plan.dailyTokenQuota[tier]));
   return { basic: allowance('basic'), advanced: allowance('advanced'), pro: allowance('pro') };
@@ -32,7 +32,7 @@ const { ownerKind, ownerId, tier: tierColumn, remainingTokens, resetAt } = daily
 const bucketOf = (userId: string, tier: ModelTier) =>
   and(eq(ownerKind, 'user'), eq(ownerId, userId), eq(tierColumn, tier));
 
-export async function ensureQuotaBucket(
+async function ensureQuotaBucket(
   userId: string,
   tier: ModelTier,
   plan: Plan,

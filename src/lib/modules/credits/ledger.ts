@@ -37,7 +37,7 @@ export interface CallDetails {
 
 type LedgerEntry = CallDetails & Omit<RowOf<typeof creditLedger>, 'id' | 'ownerKind' | 'ownerId' | 'createdAt'>;
 
-export const PUBLIC_POOL_ID = 'global';
+const PUBLIC_POOL_ID = 'global';
 /** The payer for all signed-out visitors. */
 export const PUBLIC_POOL: CreditOwner = { kind: 'public', id: PUBLIC_POOL_ID };
 

@@ -89,7 +89,7 @@ export function overrideRate(base: Rate, override: unknown): Rate {
   };
 }
 
-export function entryForModel(
+function entryForModel(
   model: string | null | undefined,
   rateOverrides?: Overrides,
   tierOverrides?: Overrides,
@@ -103,7 +103,7 @@ export function entryForModel(
   };
 }
 
-export const rateForModel = (model: string | null | undefined, overrides?: Overrides): Rate =>
+const rateForModel = (model: string | null | undefined, overrides?: Overrides): Rate =>
   entryForModel(model, overrides).rate;
 
 export const tierForModel = (model: string | null | undefined, overrides?: Overrides): ModelTier =>

@@ -23,7 +23,7 @@ const PricingModelSchema = z.object({ currency, tiers: z.array(PricingTierSchema
 /** The fee of a flat-price provider subscription. */
 export const SubscriptionConfigSchema = z.object({ currency, amount: price, period: z.literal('monthly') });
 
-export type PricingTier = z.infer<typeof PricingTierSchema>;
+type PricingTier = z.infer<typeof PricingTierSchema>;
 export type PricingModel = z.infer<typeof PricingModelSchema>;
 
 export function parsePricingJson(text: string | null): PricingModel | null {

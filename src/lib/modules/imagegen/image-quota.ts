@@ -14,7 +14,7 @@ import {
 import type { PlanCode } from '../billing/plans.ts';
 import { readSetting } from '../settings/settings.ts';
 
-export interface ImageQuotaConfig {
+interface ImageQuotaConfig {
   readonly monthlyImages: MonthlyCaps;
   /** Shared by all signed-out visitors; 0 switches their image generation off. */
   readonly publicDailyImages: number;
@@ -22,7 +22,7 @@ export interface ImageQuotaConfig {
 
 const DEFAULT_PUBLIC_DAILY_IMAGES = 50;
 
-export async function getImageQuotaConfig(): Promise<ImageQuotaConfig> {
+async function getImageQuotaConfig(): Promise<ImageQuotaConfig> {
   const stored = await readSetting('imagegen.config');
   return {
     monthlyImages: monthlyCaps(fieldAt(stored, 'monthlyImages'), 'monthlyImageGenerations'),

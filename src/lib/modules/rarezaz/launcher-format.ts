@@ -1,5 +1,5 @@
 // The texts and binary formats that launchers are made of. Pure functions: no files, processes or global state.
-import { escapeHtml as xmlEscape } from '#base/escape-html.ts';
+import { escapeHtml } from '#base/escape-html.ts';
 
 /** A square PNG image with this edge length in pixels. */
 export interface IconFrame {
@@ -72,7 +72,7 @@ export function launcherInfoPlist({ name, bundleId, executable, version, hasIcon
     '<dict>',
     ...Object.entries(values).flatMap(([key, value]) => [
       `\t<key>${key}</key>`,
-      value === true ? '\t<true/>' : `\t<string>${xmlEscape(value)}</string>`,
+      value === true ? '\t<true/>' : `\t<string>${escapeHtml(value)}</string>`,
     ]),
     '</dict>',
     '</plist>',
@@ -136,7 +136,7 @@ export function launcherIconSvg({ initial, size = 1024, accent = '#D53078' }: Ic
     `<rect x="${inset}" y="${inset}" width="${edge}" height="${edge}" rx="${Math.round(edge * 0.22)}" fill="${accent}"/>`,
     `<text x="${size / 2}" y="${size / 2}" fill="#ffffff" font-family="${ICON_FONTS}" font-weight="700"`,
     ` font-size="${Math.round(edge * 0.56)}" text-anchor="middle" dominant-baseline="central">`,
-    `${xmlEscape(letter.toUpperCase())}</text></svg>`,
+    `${escapeHtml(letter.toUpperCase())}</text></svg>`,
   ].join('');
 }
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { parseJson } from '#base/records.ts';
 
-export const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh'] as const;
+const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh'] as const;
 export type Effort = (typeof EFFORT_LEVELS)[number];
 
 /** The effort word that a provider accepts in place of each of our levels. */
