@@ -105,6 +105,7 @@ const sameInAllLocales = [
   'landing.rarezazZone.heading',
   'onboarding.usernamePlaceholder',
   'rarezaz.account.tokenPlaceholder',
+  'rarezaz.builder.status.tokens',
   'rarezazDownload.arch.x64',
   'rarezazDownload.heading',
   'rarezazDownload.kind.AppImage',
@@ -119,7 +120,6 @@ const sameInAllLocales = [
 const latinByDesign = [
   'admin.agentProviders.planQuotas.plan.free',
   'admin.usage.planCost.plan.free',
-  'rarezaz.builder.status.tokens',
   'rarezaz.updater.dialog.ok',
   'runtime.envSpec.envSpecId',
   'runtime.envSpec.base',
