@@ -139,6 +139,29 @@ test('a matrix pads short rows, colours by value, and reports cells chosen by ke
 });
 
 test.each([
+  ['navy', 'ocean', 'light'],
+  ['#fe8', 'midnight', 'dark'],
+  ['hsl(var(--primary))', 'ocean', 'light'],
+  ['hsl(var(--primary) / 0.28)', 'ocean', 'dark'],
+  ['hsl(var(--primary) / 0.28)', 'midnight', 'light'],
+] as const)('on a matrix cell in %s under the theme %s the text is %s', async (color, preset, shade) => {
+  const matrix = {
+    type: 'Matrix',
+    source: '{{ range(1) }}',
+    showValues: true,
+    colorMode: 'categorical',
+    colors: { 0: color },
+  };
+  await stage.show({
+    meta: { id: 'app', name: 'App', theme: { preset } },
+    pages: { home: { type: 'Page', children: [matrix] } },
+  });
+  const computed = await stage.page.getByText('0').evaluate(text => getComputedStyle(text).color);
+  const green = Number(/^color\(srgb \S+ (\S+) \S+\)$/.exec(computed)?.[1]);
+  expect(green).toBeCloseTo(shade === 'light' ? 1 : 0, 0);
+});
+
+test.each([
   [{ kind: 'rect', x: '10', y: 'top', w: 20, h: 30 }, [10, 0, 20, 30]],
   [{ kind: 'circle', cx: 50, cy: 50, r: 10 }, [40, 40, 20, 20]],
   [{ kind: 'line', x1: 1, y1: 2, x2: 11, y2: 22 }, [1, 2, 10, 20]],

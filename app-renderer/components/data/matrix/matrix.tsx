@@ -20,7 +20,7 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   const renderCell = (cell: unknown, row: number, col: number) => {
     const { value, label } = readCell(cell, node);
     const color = cell === undefined ? undefined : cellColor(value, node);
-    const style = color ? { backgroundColor: color, color: `contrast-color(${color})` } : undefined;
+    const style = color ? { backgroundColor: color, color: textColorOn(color) } : undefined;
     const content = showValues && <span className="truncate px-0.5">{label}</span>;
     const key = `${row}:${col}`;
     if (!onCellClick) {
@@ -70,4 +70,13 @@ function cellColor(value: unknown, { colorMode, colors, scale }: MatrixNode): st
   const number = toNumber(value);
   if (colorMode !== 'scale' || !scale || !Number.isFinite(number)) return undefined;
   return interpolateHexColor(scale.from, scale.to, scale.min, scale.max, number);
+}
+
+/**
+ * Black or white on a solid colour, and the theme's text colour on a translucent tint. Decided in CSS, since the colour
+ * may use style variables. Mixing weighs by alpha, so a fully transparent `blackOrWhite` leaves only the theme's colour.
+ */
+function textColorOn(color: string): string {
+  const blackOrWhite = `oklch(from ${color} round(1.1 - l) 0 0 / round(alpha - 0.15))`;
+  return `rgb(from color-mix(in srgb, ${blackOrWhite} 99%, hsl(var(--foreground))) r g b / 1)`;
 }
