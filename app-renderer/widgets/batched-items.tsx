@@ -21,9 +21,6 @@ interface BatchedItemsProps<Item extends Keyed> {
   readonly children: (item: Item, index: number, position: SetPosition | undefined) => ReactNode;
 }
 
-/** How far outside the visible area a spacer is replaced by its items. */
-const REVEAL_MARGIN = '800px';
-
 /**
  * Renders the first and the last batch of items, and spacers for the others until they are scrolled near. Must be the
  * only content of its parent element, which it measures.
@@ -85,13 +82,7 @@ function watchSpacers(
   });
   resizes.observe(list);
 
-  const intersections = new IntersectionObserver(
-    entries => {
-      for (const { isIntersecting, target } of entries) if (isIntersecting) reveal(target);
-    },
-    { rootMargin: REVEAL_MARGIN, scrollMargin: REVEAL_MARGIN },
-  );
-  for (const spacer of spacers.keys()) intersections.observe(spacer);
+  const intersections = observeNear(spacers.keys(), reveal);
 
   // The observer is asynchronous, and the next focusable element may lie beyond its margin.
   const revealAhead = ({ key, shiftKey, target }: KeyboardEvent) => {
@@ -109,6 +100,40 @@ function watchSpacers(
     resizes.disconnect();
     intersections.disconnect();
     list.removeEventListener('keydown', revealAhead);
+  };
+}
+
+/** How far outside the visible area a spacer is replaced by its items. */
+const REVEAL_MARGIN = '800px';
+const FAST_SCROLL_PX_PER_FRAME = 400;
+
+/**
+ * Reports elements near the visible area, but not while they fly past. Revealing those would waste work, and would move
+ * the end of the page away from the End key's animated scroll, whose target is fixed when it starts.
+ */
+function observeNear(elements: Iterable<Element>, onNear: (element: Element) => void): { disconnect(): void } {
+  let connected = true;
+  const confirm = ({ target, boundingClientRect: before }: IntersectionObserverEntry) => {
+    const { x, y } = target.getBoundingClientRect();
+    // Also after `disconnect`: a list that re-renders in every frame would otherwise never reveal anything.
+    if (Math.hypot(x - before.x, y - before.y) < FAST_SCROLL_PX_PER_FRAME) return onNear(target);
+    if (!connected) return;
+    // Observing again reports the element's state afresh.
+    observer.unobserve(target);
+    observer.observe(target);
+  };
+  const observer = new IntersectionObserver(
+    entries => {
+      for (const entry of entries) if (entry.isIntersecting) requestAnimationFrame(() => confirm(entry));
+    },
+    { rootMargin: REVEAL_MARGIN, scrollMargin: REVEAL_MARGIN },
+  );
+  for (const element of elements) observer.observe(element);
+  return {
+    disconnect() {
+      connected = false;
+      observer.disconnect();
+    },
   };
 }
 
