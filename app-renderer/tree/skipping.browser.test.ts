@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+let rows: { _id: string; name: string }[];
+let offline: boolean;
+let fetched: unknown[];
+beforeAll(async () => {
+  stage = await openAppStage({
+    runOperation({ operation, params }) {
+      if (operation === 'add') return void rows.push({ _id: `${rows.length}`, name: 'new' });
+      fetched.push(params.collection ?? params.text);
+      if (offline) throw new Error('offline');
+      return operation === 'search' ? `found ${params.text}` : rows;
+    },
+  });
+});
+afterAll(() => stage.close());
+beforeEach(() => {
+  rows = [{ _id: '0', name: 'Ann' }];
+  offline = false;
+  fetched = [];
+});
+
+const data: AppSpec['data'] = {
+  collections: { rows: { schema: {} }, other: { schema: {} } },
+  queries: { search: { operation: 'search', params: { text: '{{ state.text }}' } } },
+};
+const show = (children: ComponentNode[], initialState = {}) =>
+  stage.show({ data, pages: { home: { type: 'Page', children } } }, { initialState });
+const text = (content: string, more = {}): ComponentNode => ({ type: 'Text', content, ...more });
+const texts = () => stage.page.locator('.kivo-text').allTextContents();
+
+/** A copy in which every node reads `query` and the whole state, so that none is skipped or gets a narrowed context. */
+function neverSkipped(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(neverSkipped);
+  if (typeof value !== 'object' || value === null) return value;
+  const copy = Object.fromEntries(Object.entries(value).map(([key, field]) => [key, neverSkipped(field)]));
+  return 'type' in copy ? { ...copy, showIf: `query && state && (${copy.showIf ?? true})` } : copy;
+}
+
+test('a page is the same with and without skipping after each of a series of writes', async () => {
+  const item = text('{{ this.name }} {{ state.form.name }}', { showIf: 'this.name != state.hidden' });
+  const shell = {
+    type: 'WindowShell',
+    id: 'shell',
+    toolbar: [{ type: 'Toolbar', title: '{{ state.n }}', search: { bindTo: 'search' } }],
+    sidebar: [{ type: 'SourceList', source: '{{ state.items }}', bindTo: 'picked' }],
+    inspector: [{ type: 'Inspector', target: 'state.items.last', sections: [{ label: 'A', children: [item] }] }],
+    children: [
+      text('{{ state[state.key] }}'),
+      { type: 'KeyValue', source: '{{ state }}' },
+      { type: 'Card', children: [{ type: 'Button', label: 'Go', disabled: '{{ state.n > 1 }}' }] },
+      { type: 'Column', children: [{ type: 'TextInput', bindTo: 'form.name' }] },
+      { type: 'Stepper', bindTo: 'step', steps: [0, 1].map(() => ({ label: 'S', canNext: 'state.n', children: [] })) },
+      { type: 'List', source: '{{ state.items.filter(this.id <= state.n) }}', children: [item] },
+      { type: 'SplitPane', id: 'split', children: [text('a'), { type: 'Pagination', bindTo: 'step', totalPages: 5 }] },
+      { type: 'Modal', open: 'state.modal', children: [text('{{ state.n }}')] },
+    ],
+  };
+  const items = ['Ann', 'Bea'].map((name, id) => ({ id, name }));
+  const writes = Object.entries({
+    items,
+    key: 'n',
+    n: 2,
+    'form.name': 'Cem',
+    'items.0.name': 'Dov',
+    hidden: 'Bea',
+    picked: 1,
+    search: 'x',
+    step: 1,
+    '__ui.shell.sidebarWidth': 300,
+    '__ui.split.sizes': [3, 1],
+    modal: true,
+    form: {},
+  });
+  const pagesAfterWrites = async (node: unknown) => {
+    await show([node as ComponentNode]);
+    const pages: string[] = [];
+    for (const [path, value] of writes) {
+      await stage.setState(path, value);
+      // Without the ids that `useId` generates.
+      pages.push((await stage.page.innerHTML('#root')).replace(/_r_\w+_/g, ''));
+    }
+    return pages;
+  };
+  const skipped = await pagesAfterWrites(shell);
+  expect(skipped).toEqual(await pagesAfterWrites(neverSkipped(shell)));
+  expect(new Set(skipped).size).toBe(writes.length);
+});
+
+test('a row is not rendered again for writes and refetches that it does not read', async () => {
+  const renders: string[] = [];
+  // Each render logs the error of the unknown function.
+  stage.page.on('console', message => void (message.text().includes('probe()') && renders.push(message.text())));
+  const onClick: ActionList = [{ type: 'operation.call', operation: 'add', params: { x: '{{ state.theirs }}' } }];
+  const children = [
+    text('{{ this.name }}{{ state.mine }} {{ runtime.locale }}{{ probe() }}'),
+    { type: 'Button', label: 'Add', onClick },
+  ];
+  await show([{ type: 'List', source: '{{ collection.rows }}', children: [{ type: 'Card', children }] }]);
+  await stage.page.getByRole('button').click();
+  await expect.poll(texts).toEqual(['Ann en', 'new en']);
+  await stage.setState('theirs', 1);
+  expect(renders).toHaveLength(2);
+  await stage.setState('mine', '!');
+  expect(await texts()).toEqual(['Ann! en', 'new! en']);
+  expect(renders).toHaveLength(4);
+});
+
+test('an action in a skipped node reads the newest collections, and keeps its row', async () => {
+  const onClick: ActionList = [
+    { type: 'state.set', target: 'seen', value: '{{ this.name }} of {{ collection.rows.count }}, {{ state.n }}' },
+    { type: 'operation.call', operation: 'add' },
+  ];
+  const button = { type: 'Button', label: '{{ this.name }}', onClick };
+  await show([{ type: 'List', source: '{{ collection.rows }}', children: [button] }]);
+  const ann = stage.page.getByRole('button', { name: 'Ann' });
+  await ann.click();
+  await stage.page.getByRole('button', { name: 'new' }).waitFor();
+  await stage.setState('n', 7);
+  await ann.click();
+  expect((await stage.state()).seen).toBe('Ann of 2, 7');
+});
+
+test('a reader of a query follows params that only the query reads', async () => {
+  await show([{ type: 'Card', children: [text('{{ query.search }}')] }], { text: 'a' });
+  await expect.poll(texts).toEqual(['found a']);
+  await stage.setState('text', 'b');
+  await expect.poll(texts).toEqual(['found b']);
+});
+
+test('a failed load is retried on the next write, and a hidden node fetches nothing', async () => {
+  offline = true;
+  const failed = stage.page.waitForEvent('console', message => message.text().includes('fetch failed'));
+  await show([text('{{ collection.other.count }}', { showIf: 'false' }), text('{{ collection.rows.count }}')]);
+  await failed;
+  offline = false;
+  await stage.setState('unrelated', 1);
+  await expect.poll(texts).toEqual(['1']);
+  expect(new Set(fetched)).toEqual(new Set(['rows']));
+});
