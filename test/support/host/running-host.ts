@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { expect, vi } from 'vitest';
+import { fieldAt } from '#base/records.ts';
 import { browserProcesses } from './browser-processes.ts';
 import { browserWith } from './browser-with.ts';
 
@@ -45,7 +46,7 @@ export class RunningHost {
     const portFile = join(this.#folder, 'data/shell/browser/DevToolsActivePort');
     rmSync(portFile, { force: true });
     this.#process = launch(this.#env);
-    const port = await vi.waitFor(() => {
+    const port = await retry(() => {
       const [port] = readFileSync(portFile, 'utf8').split('\n');
       if (!port) throw new Error('the browser has yet to write its port');
       return port;
@@ -60,7 +61,7 @@ export class RunningHost {
 
   /** The window that shows the route. Waits until there is one. */
   window(route: RegExp): Promise<Page> {
-    return vi.waitFor(() => {
+    return retry(() => {
       const pages = this.#browser?.contexts().flatMap(context => context.pages()) ?? [];
       const page = pages.find(page => route.test(new URL(page.url()).hash.slice(1) || '/'));
       if (!page) throw new Error(`no window shows ${route}, only ${pages.map(page => page.url())}`);
@@ -71,16 +72,26 @@ export class RunningHost {
 
   /** Installs a document through the launchpad, and returns the app's own window. */
   async openApp<Spec extends { readonly meta: { readonly id: string } }>(spec: Spec): Promise<Page> {
-    const launchpad = await this.window(/^\/$/);
-    const invoke = (channel: 'apps.installSpec' | 'apps.openWindow', request: object) =>
-      launchpad.evaluate(([channel, request]) => window.kivoRarezaz?.invoke(channel, request), [
-        channel,
-        request,
-      ] as const);
-    expect(await invoke('apps.installSpec', { spec })).toMatchObject({ ok: true });
-    await invoke('apps.openWindow', { appId: spec.meta.id });
-    return this.window(new RegExp(`^/app/${spec.meta.id}(/|$)`));
+    const reply = await this.#invoke('apps.installSpec', { spec });
+    if (fieldAt(reply, 'ok') !== true) throw new Error(`the install failed: ${JSON.stringify(reply)}`);
+    return this.openInstalledApp(spec.meta.id);
   }
+
+  async openInstalledApp(appId: string): Promise<Page> {
+    await this.#invoke('apps.openWindow', { appId });
+    return this.window(new RegExp(`^/app/${appId}(/|$)`));
+  }
+
+  async #invoke(channel: 'apps.installSpec' | 'apps.openWindow', request: object): Promise<unknown> {
+    const launchpad = await this.window(/^\/$/);
+    return launchpad.evaluate(([channel, request]) => window.kivoRarezaz?.invoke(channel, request), [
+      channel,
+      request,
+    ] as const);
+  }
+
+  /** The PIDs of the host's browser. */
+  browserProcesses = (): number[] => browserProcesses(this.#folder);
 
   /** SIGKILL: no shutdown steps run. */
   kill = (): Promise<void> => this.#end('SIGKILL');
@@ -95,7 +106,9 @@ export class RunningHost {
   async remove(): Promise<void> {
     await this.kill();
     // A browser process that is still exiting would recreate the folder.
-    await vi.waitFor(() => expect(browserProcesses(this.#folder)).toEqual([]));
+    await retry(() => {
+      if (this.browserProcesses().length > 0) throw new Error('the browser is still running');
+    });
     rmSync(this.#folder, { recursive: true, force: true });
   }
 
@@ -105,5 +118,16 @@ export class RunningHost {
     if (running?.exitCode === null && running.kill(signal)) await once(running, 'exit');
     // The connection may have died with the host.
     await this.#browser?.close().catch(() => {});
+  }
+}
+
+/** Calls `attempt` until it stops throwing. Not `vi.waitFor`, because benchmarks run hosts outside Vitest. */
+async function retry<Result>(attempt: () => Result): Promise<Result> {
+  for (const deadline = Date.now() + 60_000; ; await delay(10)) {
+    try {
+      return attempt();
+    } catch (error) {
+      if (Date.now() > deadline) throw error;
+    }
   }
 }
