@@ -1,5 +1,6 @@
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { openAppStage } from '#test/support/pages/app-stage.ts';
+import { longestFrameMs } from './longest-frame.ts';
 import { type Bench, medianOf } from './measure.ts';
 
 /** Ten nodes with six expressions, typical of a page of records. Writing `name` changes two of them. */
@@ -25,7 +26,6 @@ const record = (n: number): ComponentNode => ({
 });
 
 const field = { type: 'TextInput', label: 'Name', bindTo: 'name' };
-const MAX_FRAME = 'longestFrame';
 
 const bench: Bench = async () => {
   const stage = await openAppStage();
@@ -40,25 +40,10 @@ const bench: Bench = async () => {
     const redraw = await medianOf(() => stage.timeWrite('name', `Ann ${writes++}`), { rounds: 100, warmUp: 50 });
 
     const longestFrame = await medianOf(
-      async () => {
-        await page.evaluate(name => {
-          let last = performance.now();
-          const record = { longest: 0, on: true };
-          Object.assign(window, { [name]: record });
-          requestAnimationFrame(function onFrame(now) {
-            record.longest = Math.max(record.longest, now - last);
-            last = now;
-            if (record.on) requestAnimationFrame(onFrame);
-          });
-        }, MAX_FRAME);
-        await page.getByLabel('Name', { exact: true }).pressSequentially('hello world', { delay: 20 });
-        return page.evaluate(name => {
-          const record = (window as unknown as Record<string, { longest: number; on: boolean }>)[name];
-          if (!record) throw new Error('no frames');
-          record.on = false;
-          return record.longest;
-        }, MAX_FRAME);
-      },
+      () =>
+        longestFrameMs(page, () =>
+          page.getByLabel('Name', { exact: true }).pressSequentially('hello world', { delay: 20 }),
+        ),
       { rounds: 7, warmUp: 2 },
     );
     return [

@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import type { Activity, AgentActivity, AgentMessage } from '#platform/runtime/state/store.ts';
+import { useMessages } from './use-messages.ts';
 
 export type Agents = AppSpec['agents'];
 
@@ -25,7 +26,7 @@ export interface AgentRoster {
 }
 
 export function useAgentActivity(agents: Agents): RunningAgents & AgentRoster {
-  const messages = useRuntimeStore(record => record.messages);
+  const messages = useMessages();
   return { ...useRunningAgents(), ...useMemo(() => agentRoster(agents, messages), [agents, messages]) };
 }
 

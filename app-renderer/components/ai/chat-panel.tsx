@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { ChatMessage } from '#app-renderer/chat/chat-message.tsx';
+import { useMessages } from '#app-renderer/chat/use-messages.ts';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
-import { useActionDeps, useRuntime, useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { runAgentInvocation } from '#platform/runtime/turns/agent-turn.ts';
 import { notifyTurnResult, primeTurnNotification } from '#platform/runtime/turns/turn-notification.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
@@ -16,7 +17,7 @@ const CHAT_LOG_HEIGHTS = { sm: 'h-[16rem]', md: 'h-[24rem]', lg: 'h-[32rem]' };
 export function ChatPanelComponent({ node, interpolate }: ChatPanelProps): ReactNode {
   const { agent, title, placeholder, height = 'md', suggestions = [] } = node;
   const t = useTranslations('runtime.chatPanel');
-  const allMessages = useRuntimeStore(({ messages }) => messages);
+  const allMessages = useMessages();
   const messages = useMemo(
     () => allMessages.filter(({ agentName = agent }) => agentName === agent),
     [allMessages, agent],
