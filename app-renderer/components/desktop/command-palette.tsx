@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { Overlay } from '#app-renderer/widgets/overlay.tsx';
 import { clamp } from '#base/clamp.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { useRuntime, useScheduler } from '#platform/runtime/react/runtime-hooks.ts';
@@ -36,17 +37,19 @@ export function CommandPaletteComponent(props: ComponentRendererProps<'CommandPa
     if (node.onClose?.length) dispatch(node.onClose);
   };
   return (
-    <PaletteDialog
-      placeholder={node.placeholder && interpolate(node.placeholder)}
-      results={searchEntries(paletteEntries(props), queryOf(search.text))}
-      search={search}
-      onSearch={setSearch}
-      onPick={({ actions, ctx }) => {
-        close();
-        dispatch(actions, ctx);
-      }}
-      onClose={close}
-    />
+    <Overlay>
+      <PaletteDialog
+        placeholder={node.placeholder && interpolate(node.placeholder)}
+        results={searchEntries(paletteEntries(props), queryOf(search.text))}
+        search={search}
+        onSearch={setSearch}
+        onPick={({ actions, ctx }) => {
+          close();
+          dispatch(actions, ctx);
+        }}
+        onClose={close}
+      />
+    </Overlay>
   );
 }
 

@@ -76,8 +76,7 @@ export function WindowShellComponent({ node, renderChild }: WindowShellProps): R
         <div className="flex min-h-0 flex-1">
           <main className="min-w-0 flex-1 overflow-auto">
             <div data-pane={flush ? 'flush' : undefined} className={`flex flex-col ${flush ? 'h-full' : 'gap-4 p-4'}`}>
-              {/* No wrapper for overlays: it would take a gap, or a share of the height, while they are open. */}
-              {renderChildren(node.children, renderChild, child => (isOverlay(child) ? null : block))}
+              {renderChildren(node.children, renderChild, () => block)}
             </div>
           </main>
           {hostChrome?.inspector ? (
