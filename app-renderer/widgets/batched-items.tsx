@@ -1,6 +1,7 @@
 // Renders a long list lazily. Unlike a virtual list it never unmounts an item, so focus and typed text survive scrolling.
 import { type CSSProperties, type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
 import { type BatchPlan, type Keyed, planBatches, type Spacer } from './batch-plan.ts';
+import { observeNear } from './observe-near.ts';
 
 /** ARIA attributes that tell an item's position while the DOM holds only part of the list. */
 export interface SetPosition {
@@ -82,7 +83,8 @@ function watchSpacers(
   });
   resizes.observe(list);
 
-  const intersections = observeNear(spacers.keys(), reveal);
+  const watching = new AbortController();
+  observeNear(spacers.keys(), reveal, watching.signal);
 
   // The observer is asynchronous, and the next focusable element may lie beyond its margin.
   const revealAhead = ({ key, shiftKey, target }: KeyboardEvent) => {
@@ -93,47 +95,12 @@ function watchSpacers(
     const next = elements.slice(focused + 1, focused + 1 + batchSize).find(each => spacers.has(each as HTMLElement));
     if (next) reveal(next);
   };
-  list.addEventListener('keydown', revealAhead);
+  list.addEventListener('keydown', revealAhead, { signal: watching.signal });
 
   return () => {
     cancelAnimationFrame(frame);
     resizes.disconnect();
-    intersections.disconnect();
-    list.removeEventListener('keydown', revealAhead);
-  };
-}
-
-/** How far outside the visible area a spacer is replaced by its items. */
-const REVEAL_MARGIN = '800px';
-const FAST_SCROLL_PX_PER_FRAME = 400;
-
-/**
- * Reports elements near the visible area, but not while they fly past. Revealing those would waste work, and would move
- * the end of the page away from the End key's animated scroll, whose target is fixed when it starts.
- */
-function observeNear(elements: Iterable<Element>, onNear: (element: Element) => void): { disconnect(): void } {
-  let connected = true;
-  const confirm = ({ target, boundingClientRect: before }: IntersectionObserverEntry) => {
-    const { x, y } = target.getBoundingClientRect();
-    // Also after `disconnect`: a list that re-renders in every frame would otherwise never reveal anything.
-    if (Math.hypot(x - before.x, y - before.y) < FAST_SCROLL_PX_PER_FRAME) return onNear(target);
-    if (!connected) return;
-    // Observing again reports the element's state afresh.
-    observer.unobserve(target);
-    observer.observe(target);
-  };
-  const observer = new IntersectionObserver(
-    entries => {
-      for (const entry of entries) if (entry.isIntersecting) requestAnimationFrame(() => confirm(entry));
-    },
-    { rootMargin: REVEAL_MARGIN, scrollMargin: REVEAL_MARGIN },
-  );
-  for (const element of elements) observer.observe(element);
-  return {
-    disconnect() {
-      connected = false;
-      observer.disconnect();
-    },
+    watching.abort();
   };
 }
 
