@@ -21,7 +21,7 @@ const ATTACKS = {
   'url(…)': `url(javascript:${SCRIPT}); background: url("data:image/svg+xml,<svg onload='${SCRIPT}'/>")`,
 };
 
-/** Every general component that has such a prop, with `text` in all of them. */
+/** Every component that has such a prop, with `text` in all of them. */
 function nodesWith(text: string): ComponentNode[] {
   const links = [{ label: 'follow', to: text }];
   const size = { width: text, height: text };
@@ -45,6 +45,8 @@ function nodesWith(text: string): ComponentNode[] {
     { type: 'Skeleton', ...size },
     { type: 'QRCode', value: text },
     { type: 'FileUpload', accept: text },
+    { type: 'DropZone', accept: text, label: text },
+    { type: 'SourceList', source: '{{ state.rows }}', labelField: 'x', iconField: 'x', groupField: 'x', bindTo: 'row' },
     { type: 'Table', source: '{{ state.rows }}' },
     { type: 'Chart', variant: 'bar', source: '{{ state.rows }}', xLabel: text, yLabel: text },
     { type: 'Matrix', source: '{{ range(2) }}', colorMode: 'categorical', colors: { 0: text } },
