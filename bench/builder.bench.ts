@@ -72,8 +72,10 @@ const bench: Bench = async () => {
       await composer.fill('Go on');
       await composer.press('Enter');
       await stage.emit();
+      // Copied into the page beforehand: that takes a long frame of its own.
+      const reply = await stage.page.evaluateHandle(events => events, REPLY);
       const [result] = await Promise.all([
-        stage.page.evaluate(streamAndMeasure, REPLY),
+        stage.page.evaluate(streamAndMeasure, reply),
         stage.page.keyboard.type(SENTENCE, { delay: 40 }),
       ]);
       await stage.emit({ type: 'done' });

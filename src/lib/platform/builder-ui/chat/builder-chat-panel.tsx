@@ -4,7 +4,7 @@ import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx
 import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
 import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import { latestProposalKey } from '../proposals/proposal-blocks.ts';
-import { BuilderMessage, type LastMessageProps } from './builder-message.tsx';
+import { BuilderMessage, CurrentDesignKeyContext, type LastMessageProps } from './builder-message.tsx';
 import { ChatComposer } from './chat-composer.tsx';
 import { TokenUsageLine } from './token-usage-line.tsx';
 import { type UseBuilderChatOptions, useBuilderChat } from './use-builder-chat.ts';
@@ -62,7 +62,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
     onContinue: { onContinue: chat.continueBuilding, disabled: pending },
     onPickDesign: isBlocked ? undefined : send,
   });
-  const shared = { appId, showRaw, onAnswerQuestion: chat.answerQuestion, currentDesignKey: latestProposalKey(items) };
+  const shared = { appId, showRaw, onAnswerQuestion: chat.answerQuestion };
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
@@ -74,14 +74,16 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
       >
         <div className="wrap-break-word flex min-h-full select-text flex-col gap-3 p-3">
           {items.length === 0 && <EmptyChat />}
-          {items.map(item => (
-            <BuilderMessage
-              key={item.id}
-              message={item}
-              {...shared}
-              {...(item === items.at(-1) && lastMessageControls(item.id))}
-            />
-          ))}
+          <CurrentDesignKeyContext value={latestProposalKey(items)}>
+            {items.map(item => (
+              <BuilderMessage
+                key={item.id}
+                message={item}
+                {...shared}
+                {...(item === items.at(-1) && lastMessageControls(item.id))}
+              />
+            ))}
+          </CurrentDesignKeyContext>
         </div>
       </div>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-1 pb-2.5">

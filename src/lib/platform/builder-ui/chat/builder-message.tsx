@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { createContext, memo, type ReactNode, use } from 'react';
 import { useTranslations } from 'use-intl';
 import { type AnswerQuestion, QuestionBlock } from '#app-renderer/chat/question-block.tsx';
 import { ThinkingBlock } from '#app-renderer/chat/thinking-block.tsx';
@@ -32,8 +32,6 @@ export interface BuilderMessageProps extends Partial<LastMessageProps> {
   /** Debug mode: raw tool calls and the full thinking text. */
   readonly showRaw: boolean;
   readonly onAnswerQuestion: AnswerQuestion;
-  /** The `proposalKey` of the chat's newest proposals. */
-  readonly currentDesignKey: string | undefined;
 }
 
 /** Given only to the last message, so that the props of all others stay equal during a turn. */
@@ -45,6 +43,12 @@ export interface LastMessageProps {
   readonly onPickDesign: ((text: string) => void) | undefined;
 }
 
+/** The `proposalKey` of the chat's newest proposals. A context, so that a new round re-renders only the cards. */
+export const CurrentDesignKeyContext = createContext<string | undefined>(undefined);
+
+/** Off-screen messages skip layout and paint. The clip margin leaves room for focus rings. */
+const MESSAGE =
+  'flex flex-col [contain-intrinsic-height:auto_80px] [content-visibility:auto] [overflow-clip-margin:8px]';
 const BUBBLE = 'max-w-[86%] whitespace-pre-wrap rounded-2xl px-3 py-2 text-[13px] leading-5';
 
 export const BuilderMessage = memo(function BuilderMessage({ message, ...props }: BuilderMessageProps): ReactNode {
@@ -54,7 +58,7 @@ export const BuilderMessage = memo(function BuilderMessage({ message, ...props }
 
 function UserMessage({ appId, message }: { readonly appId: string; readonly message: UserChatItem }): ReactNode {
   return (
-    <div className="flex flex-col items-end gap-1.5">
+    <div className={`${MESSAGE} items-end gap-1.5`}>
       {message.text && <p className={`${BUBBLE} rounded-br-md bg-shell-accent text-white`}>{message.text}</p>}
       {message.attachments && <MessageAttachmentList appId={appId} attachments={message.attachments} />}
     </div>
@@ -95,7 +99,7 @@ function AssistantMessage(props: AssistantMessageProps): ReactNode {
   const isWaiting = isStreaming && blocks.length === 0;
   const pauseCode = status === 'error' ? pauseCodeOf(stopReason) : undefined;
   return (
-    <div className="flex flex-col gap-2 empty:hidden">
+    <div className={`${MESSAGE} gap-2 empty:hidden`}>
       {isWaiting && bootPhase && <BusyLine>{t(bootPhase === 'container' ? 'bootContainer' : 'bootRunner')}</BusyLine>}
       {isWaiting && !bootPhase && !compacting && <TypingIndicator />}
       {groups.map(group => (
@@ -117,10 +121,11 @@ interface BlockGroupProps extends BuilderMessageProps {
 }
 
 function BlockGroup(props: BlockGroupProps): ReactNode {
-  const { group, streaming, showRaw, currentDesignKey, onPickDesign, onAnswerQuestion } = props;
+  const { group, streaming, showRaw, onPickDesign, onAnswerQuestion } = props;
   if (group.kind === 'tools')
     return <BuilderProgressSteps steps={group.steps} streaming={streaming} showRaw={showRaw} />;
   if (group.kind === 'designs') {
+    const currentDesignKey = use(CurrentDesignKeyContext);
     const superseded = currentDesignKey !== undefined && currentDesignKey !== proposalKey(group.proposals);
     return <DesignProposalsCard proposals={group.proposals} onPickDesign={onPickDesign} superseded={superseded} />;
   }
