@@ -3,6 +3,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { useStableList } from '#app-renderer/values/data-source.ts';
 import { lazyModule, useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
+import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { normalizeCandles, normalizeSeriesRows } from './chart-data.ts';
 
 const plotModule = lazyModule('Chart', () => import('./plot.tsx'));
@@ -14,6 +15,8 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   const height = HEIGHTS[node.height ?? 'md'];
   // Also while there is no data yet, so that the library and the data load in parallel.
   const module = useLazyModule(plotModule);
+  // A design thumbnail is a still image, and an animation would re-render it on every frame.
+  const isAnimationActive = useRuntime().mode === 'static-preview' ? false : 'auto';
   const points = useStableList(node.source, evalCtx);
   const data = useMemo(
     () =>
@@ -28,7 +31,7 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
     <div className={`${DATA_SURFACE} p-4`}>
       {heading}
       <div style={{ height }}>
-        {module && <module.Plot data={data} height={height} title={title} xLabel={xLabel} yLabel={yLabel} />}
+        {module && <module.Plot {...{ data, height, title, xLabel, yLabel }} isAnimationActive={isAnimationActive} />}
       </div>
     </div>
   );

@@ -23,6 +23,8 @@ type PlotData =
   | { readonly variant: 'candlestick'; readonly rows: readonly Candle[] };
 
 interface PlotProps {
+  /** "auto" animates unless the user prefers reduced motion. */
+  readonly isAnimationActive: 'auto' | false;
   readonly data: PlotData;
   readonly height: number;
   readonly title: string | undefined;
@@ -48,15 +50,15 @@ function shorten(text: string, maxLength: number): string {
 
 /** Memoized, since the library restarts its animation whenever it gets new props. */
 export const Plot = memo(function Plot(props: PlotProps): ReactNode {
-  const { data, height, title } = props;
+  const { data, height } = props;
   return (
     <ResponsiveContainer width="100%" height="100%" initialDimension={{ width: 0, height }}>
-      {data.variant === 'pie' ? donutChart(data, title) : cartesianChart(props)}
+      {data.variant === 'pie' ? donutChart(data, props) : cartesianChart(props)}
     </ResponsiveContainer>
   );
 });
 
-function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElement {
+function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: PlotProps): ReactElement {
   const isLine = data.variant === 'line';
   const Chart = isLine ? LineChart : BarChart;
   return (
@@ -94,7 +96,7 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
       ) : (
         <>
           {data.seriesKeys.length > 1 && legend}
-          {data.seriesKeys.map(isLine ? lineSeries : barSeries)}
+          {data.seriesKeys.map((name, index) => (isLine ? lineSeries : barSeries)(name, index, { isAnimationActive }))}
         </>
       )}
     </Chart>
@@ -103,13 +105,24 @@ function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElemen
 
 const valueIn = (series: string) => (row: SeriesRow) => row.values.get(series);
 
-const barSeries = (name: string, index: number) => (
-  <Bar key={name} name={name} dataKey={valueIn(name)} fill={seriesColor(index)} radius={[4, 4, 0, 0]} maxBarSize={48} />
+type Animation = Pick<PlotProps, 'isAnimationActive'>;
+
+const barSeries = (name: string, index: number, animation: Animation) => (
+  <Bar
+    key={name}
+    {...animation}
+    name={name}
+    dataKey={valueIn(name)}
+    fill={seriesColor(index)}
+    radius={[4, 4, 0, 0]}
+    maxBarSize={48}
+  />
 );
 
-const lineSeries = (name: string, index: number) => (
+const lineSeries = (name: string, index: number, animation: Animation) => (
   <Line
     key={name}
+    {...animation}
     name={name}
     dataKey={valueIn(name)}
     type="monotone"
@@ -121,7 +134,10 @@ const lineSeries = (name: string, index: number) => (
   />
 );
 
-function donutChart({ rows, seriesKeys: [series = 'y'] }: SeriesData, title: string | undefined): ReactElement {
+function donutChart(
+  { rows, seriesKeys: [series = 'y'] }: SeriesData,
+  { title, isAnimationActive }: PlotProps,
+): ReactElement {
   const total = rows.reduce((sum, row) => sum + (row.values.get(series) ?? 0), 0);
   const slices = rows.map(({ x, values }, index): Slice => {
     const value = values.get(series) ?? 0;
@@ -143,6 +159,7 @@ function donutChart({ rows, seriesKeys: [series = 'y'] }: SeriesData, title: str
         labelLine={false}
         label={props => <PieSliceLabel {...props} />}
         rootTabIndex={-1}
+        isAnimationActive={isAnimationActive}
       />
     </PieChart>
   );
