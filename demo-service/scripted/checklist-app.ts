@@ -62,6 +62,12 @@ export function buildSteps(base: AppMeta, title: string, { accent, design, palet
     { tool: 'set_app_theme', input: theme, spec: draft(0, {}) },
     { tool: 'add_collection', input: { name: 'entries' }, spec: draft(0), warnings: ['No page shows "entries" yet'] },
     ...components.map((component, index) => ({ tool: 'add_component', input: { component }, spec: draft(index + 1) })),
+    { tool: 'set_app_roles', input: ACCESS, spec: draft(components.length, { data, access: ACCESS }) },
+    {
+      tool: 'add_schedule',
+      input: SCHEDULE,
+      spec: draft(components.length, { data, access: ACCESS, schedules: [SCHEDULE] }),
+    },
   ];
 }
 
@@ -70,6 +76,21 @@ const writeEntries = (operation: string, params: object) => ({
   operation: `platform.db.${operation}`,
   params: { collection: 'entries', ...params },
 });
+
+const ACCESS = {
+  roles: [
+    { id: 'editor', label: 'Editor' },
+    { id: 'reader', label: 'Reader' },
+  ],
+  collections: { entries: { create: ['editor'], delete: ['editor'] } },
+};
+
+const SCHEDULE = {
+  id: 'plants',
+  description: 'Add the plants to the list every morning',
+  cadence: { kind: 'daily', atMinuteUtc: 7 * 60 },
+  actions: [writeEntries('insert', { rows: [{ title: 'Water the plants' }] })],
+};
 
 const ADD_FORM = {
   type: 'Row',

@@ -88,12 +88,18 @@ test('a sentence becomes an app in its own window, despite reloads and a dropped
     "Let's go with option C (“Pinboard”) — start building.",
   ]);
   expect(callsTo('/api/build/subscribe').map(({ query }) => Number(query.fromSeq) >= 0)).toEqual([false, true]);
-  expect(await chat.locator('[data-status=done]').count()).toBe(2 + 5);
+  expect(await chat.locator('[data-status=done]').count()).toBe(2 + 7);
   await expectTokenTotals(2);
 
   await page.getByPlaceholder('New entry').last().fill('Buy stamps');
   await button('Add').last().click();
   await page.getByText('Buy stamps').waitFor();
+
+  // The draft's rules really apply to a simulated role.
+  await page.getByRole('button', { name: 'View as' }).click();
+  await page.getByRole('menuitemradio', { name: 'As Reader' }).click();
+  await button('Done').last().click();
+  await page.getByText('permission denied').waitFor();
 
   await button('Run').click();
   const app = await host.window(/^\/app\//);
