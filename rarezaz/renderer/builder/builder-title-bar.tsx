@@ -41,6 +41,7 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
   const t = useTranslations('rarezaz.builder');
   const name = app?.name || opened.app.name || t('untitled');
   const isWebApp = opened.target === 'web';
+  const runLabel = isWebApp ? t('openWeb') : t('run');
   const debugItems = debugModeMenuItems(isAdmin, useDebugMode());
   const openInBrowser = (url: string) => () => tellHost('shell.openExternal', { url });
   const moreItems: ShellMenuItem[] = [
@@ -59,15 +60,15 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
         rounded="rounded-[6px]"
         textClassName="text-[11px]"
       />
-      <h1 title={name} className="min-w-12 truncate font-semibold text-[13px]">
+      <h1 title={name} className="min-w-0 truncate font-semibold text-[13px]">
         {name}
       </h1>
-      <Pill>{isWebApp ? t('targetWeb') : t('targetRarezaz')}</Pill>
+      <Pill className="max-[900px]:hidden">{isWebApp ? t('targetWeb') : t('targetRarezaz')}</Pill>
       <TitleBarGroup className="mx-auto">{children}</TitleBarGroup>
       <TitleBarGroup>
-        <RunButton run={run} variant="accent">
+        <RunButton run={run} variant="accent" title={runLabel}>
           {isWebApp ? <Globe size={13} /> : <Play size={12} fill="currentColor" />}
-          {isWebApp ? t('openWeb') : t('run')}
+          <span className="max-[900px]:sr-only">{runLabel}</span>
         </RunButton>
         <ShellDropdownMenu
           items={moreItems}

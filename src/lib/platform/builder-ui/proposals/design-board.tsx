@@ -34,7 +34,7 @@ export function DesignBoard({ proposals, chosenId, onPickOption, onRevise, onClo
           <IconGlyph name="x" size={14} />
         </ShellButton>
       </div>
-      <ul className={`grid @2xl:grid-cols-2 grid-cols-1 gap-4 ${options.length === 3 ? '@4xl:grid-cols-3' : ''}`}>
+      <ul className={`grid @xl:grid-cols-2 grid-cols-1 gap-4 ${options.length === 3 ? '@4xl:grid-cols-3' : ''}`}>
         {options.map(option => (
           <DesignOptionBox key={option.id} {...{ proposals, option }} chosen={chosenId} pick={onPickOption} size="lg">
             <DesignPreviewThumbnail proposals={proposals} option={option} />

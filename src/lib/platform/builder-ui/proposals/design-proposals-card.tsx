@@ -94,9 +94,10 @@ function ComparisonOverlay({ proposals, chosen, pick, revise, onClosed }: Compar
       aria-label={t('boardTitle')}
       onClose={onClosed}
       onClick={event => event.target === event.currentTarget && close()}
-      className="size-full max-h-none max-w-none overflow-y-auto bg-transparent px-4 py-8 text-shell-fg backdrop:bg-black/45 [app-region:no-drag]"
+      className="host-shadow-pop m-auto w-[calc(100%-32px)] max-w-[1400px] flex-col overflow-hidden rounded-2xl bg-shell-bg text-shell-fg [app-region:no-drag] backdrop:bg-black/45 open:flex"
     >
-      <div className="host-shadow-pop mx-auto max-w-[1400px] rounded-2xl bg-shell-bg">
+      {/* Covers the dialog, so a click on the dialog itself can only be one on its backdrop. */}
+      <div className="overflow-y-auto">
         <DesignBoard
           proposals={proposals}
           chosenId={chosen}

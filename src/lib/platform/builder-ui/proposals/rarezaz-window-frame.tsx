@@ -9,6 +9,9 @@ export interface RarezazWindowFrameProps {
   readonly children: ReactNode;
 }
 
+/** Moves the app's toolbar or sidebar out from under the traffic lights. */
+const CLEAR_OF_LIGHTS = '[--titlebar-inset:72px] **:data-[kivo-side-panel=left]:pt-[44px]';
+
 /** A mock desktop window around a preview. */
 export function RarezazWindowFrame({ title, window, className, children }: RarezazWindowFrameProps): ReactNode {
   const { titleBar = 'native', initial } = window ?? {};
@@ -28,7 +31,9 @@ export function RarezazWindowFrame({ title, window, className, children }: Rarez
         ) : (
           <TrafficLights className="top-[20px] left-[20px]" />
         )}
-        <div className="min-h-0 flex-1 overflow-auto">{children}</div>
+        <div className={mergeClassNames('min-h-0 flex-1 overflow-auto', titleBar !== 'native' && CLEAR_OF_LIGHTS)}>
+          {children}
+        </div>
       </div>
     </div>
   );
