@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { errorMessage } from '#base/error-message.ts';
 import { ownField } from '#base/records.ts';
 import type {
   AgentAnswers,
@@ -94,7 +95,7 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
       // On success the form stays disabled until the owner marks the block as answered.
       await onAnswer?.(questionId, Object.fromEntries(answers));
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
+      setError(errorMessage(failure));
       setIsSending(false);
     }
   }

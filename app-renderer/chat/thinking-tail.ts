@@ -1,6 +1,6 @@
 // The typewriter line of a thinking block: how fast it types, and which part of the text is visible.
 
-export const THINKING_TAIL_COLUMNS = 76;
+const THINKING_TAIL_COLUMNS = 76;
 export const THINKING_TICK_MS = 50;
 
 /** The typed length after one more tick. The further behind the typewriter is, the faster it types. */
@@ -40,6 +40,6 @@ export function splitThinkingTail(text: string, typed: number): ThinkingTail {
 const WIDE_CHAR = /^[\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFF00-\uFF60\uFFE0-\uFFE6]/;
 
 /** True for CJK and fullwidth characters, which take two columns. */
-export const isWideChar = (char: string): boolean => WIDE_CHAR.test(char);
+const isWideChar = (char: string): boolean => WIDE_CHAR.test(char);
 
 const columnsOf = (char: string): number => (isWideChar(char) ? 2 : 1);

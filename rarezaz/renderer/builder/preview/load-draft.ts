@@ -1,9 +1,9 @@
+import { errorMessage } from '#base/error-message.ts';
 import {
   loadSpecEnvelope,
   SpecEnvelopeUnsupportedError,
   type SpecLoadResult,
 } from '#platform/dsl/loading/load-spec.ts';
-import { failureOf } from '#platform/runtime/transport/failure.ts';
 
 export type LoadedDraft =
   | ({ readonly kind: 'loaded' } & SpecLoadResult)
@@ -18,6 +18,6 @@ export function loadDraft(spec: unknown): LoadedDraft {
     return { kind: 'loaded', ...loadSpecEnvelope(spec) };
   } catch (error) {
     if (error instanceof SpecEnvelopeUnsupportedError) return { kind: 'unsupported' };
-    return { kind: 'failed', message: failureOf(error).message };
+    return { kind: 'failed', message: errorMessage(error) };
   }
 }

@@ -5,7 +5,7 @@ import { useElementSize } from '#platform/ui-kit/hooks/use-element-size.ts';
 export type Viewport = 'window' | 'compact' | 'fit';
 
 /** Logical pixels. */
-export interface ViewportSize {
+interface ViewportSize {
   readonly w: number;
   readonly h: number;
 }

@@ -1,5 +1,5 @@
 // Maps each Builder tool to its phase, its phrase in the `builder.progress.tools` messages and the phrase's parameters.
-import { fieldAt, isPlainRecord, ownField } from '#base/records.ts';
+import { fieldAt, isPlainRecord, ownField, textOf } from '#base/records.ts';
 import { stripToolName } from '#platform/agent/transcript-replay.ts';
 
 export type ToolPhase = 'understand' | 'data' | 'ui' | 'agent' | 'looks' | 'other';
@@ -27,10 +27,7 @@ export function describeToolCall(toolName: string, input: unknown): ToolDescript
 
 const DEFAULT_TOOL_LABEL = { phase: 'other', key: 'generic' } as const;
 
-function textAt(input: unknown, ...path: string[]): string {
-  const value = fieldAt(input, ...path);
-  return typeof value === 'string' ? value : '';
-}
+const textAt = (input: unknown, ...path: string[]): string => textOf(fieldAt(input, ...path));
 
 /** Fills the parameter `name` from the input field at `path`, by default the field of the same name. */
 const param =

@@ -18,7 +18,7 @@ import {
 } from './chat-items.ts';
 import { type TurnEnding, TurnRunner } from './turn-runner.ts';
 
-export const AUTO_RETRY_SECONDS = 10;
+const AUTO_RETRY_SECONDS = 10;
 
 export interface BuilderChatState {
   readonly items: readonly BuilderChatItem[];

@@ -23,7 +23,7 @@ export interface AssistantChatItem {
 }
 
 /** Error codes of a turn that was paused rather than failed. */
-export const PAUSE_CODES = ['parked_timeout', 'wall_clock', 'stall_timeout'] as const;
+const PAUSE_CODES = ['parked_timeout', 'wall_clock', 'stall_timeout'] as const;
 export type PauseCode = (typeof PAUSE_CODES)[number];
 
 export const pauseCodeOf = (code: string | undefined): PauseCode | undefined => PAUSE_CODES.find(each => each === code);

@@ -12,7 +12,7 @@ import {
 import type { ChatEnvironment } from './chat-environment.ts';
 import { type AssistantChatItem, type BuilderChatItem, readChatHistory } from './chat-items.ts';
 
-export const MAX_RESUBSCRIBE_ATTEMPTS = 6;
+const MAX_RESUBSCRIBE_ATTEMPTS = 6;
 
 export type TurnEnding =
   /** A terminal event arrived; the turn state has the outcome. */
