@@ -94,7 +94,7 @@ async function measureApp(list: object, rowCount: number, display: string): Prom
     await host.start();
     let page = await host.openApp(appWith(list, rowCount));
     const opens: number[] = [];
-    while (opens.length < 3) {
+    while (opens.length < 5) {
       await page.waitForLoadState();
       await page.close();
       const start = performance.now();

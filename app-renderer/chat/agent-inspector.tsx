@@ -12,7 +12,7 @@ interface AgentInspectorPanelProps {
 }
 
 const LAYOUTS = {
-  wide: { panel: '', roster: 'w-36 flex-col overflow-y-auto border-r', entry: 'rounded-md' },
+  wide: { panel: '', roster: 'w-36 flex-col overflow-y-auto border-r', entry: 'flex-wrap rounded-md' },
   compact: { panel: 'flex-col', roster: 'overflow-x-auto border-b', entry: 'max-w-48 rounded-full border' },
 };
 const NOTE = 'text-muted-foreground text-xs';
@@ -36,10 +36,10 @@ export function AgentInspectorPanel({ agents, compact = false }: AgentInspectorP
               type="button"
               aria-pressed={name === shown?.name}
               onClick={() => select(name)}
-              className={`flex shrink-0 items-center gap-1.5 px-2 py-1 text-left text-xs hover:bg-muted aria-pressed:bg-accent aria-pressed:text-accent-foreground ${layout.entry}`}
+              className={`flex shrink-0 items-center gap-x-1.5 px-2 py-1 text-left text-xs hover:bg-muted aria-pressed:bg-accent aria-pressed:text-accent-foreground ${layout.entry}`}
             >
               {runningTools.has(name) && <BusySpinner />}
-              <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
+              <span className="min-w-0 grow truncate font-medium">{name}</span>
               {mode !== 'unknown' && <span className="text-[9px] uppercase">{mode}</span>}
               <span className="whitespace-nowrap text-[10px] tabular-nums">
                 {count ? t('msgCount', { count }) : '—'}

@@ -73,6 +73,13 @@ test('the in-page menu stays inside the window, and closes without closing a Mod
   expect(await logged()).toBeUndefined();
 });
 
+test('a static preview opens no context menu', async () => {
+  const children = [{ type: 'Text', content: 'Here' }, contextMenu({ label: 'Item' })];
+  await stage.show({ pages: { home: { type: 'Page', children } } }, { mode: 'static-preview' });
+  await stage.page.getByText('Here').dispatchEvent('contextmenu');
+  expect(await menu().count()).toBe(0);
+});
+
 const palette = {
   type: 'CommandPalette',
   commands: ['New note', 'Open notes'].map(label => ({ label, shortcut: 'F1', actions: log(`'${label}'`) })),
