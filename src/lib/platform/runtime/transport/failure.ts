@@ -1,5 +1,3 @@
-import { fieldAt } from '#base/records.ts';
-
 export interface Failure {
   message: string;
   status?: number;
@@ -16,4 +14,4 @@ export function failureOf(thrown: unknown): Failure {
   };
 }
 
-export const isAbort = (thrown: unknown): boolean => fieldAt(thrown, 'name') === 'AbortError';
+export const isAbort = (thrown: unknown): boolean => thrown instanceof Error && thrown.name === 'AbortError';

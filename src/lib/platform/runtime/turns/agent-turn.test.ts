@@ -108,6 +108,16 @@ test.each([
   expect(reattachAgent).toHaveBeenCalledTimes(reattached);
 });
 
+test("a transport's AbortError doesn't mark the reply as failed", async () => {
+  const store = createRuntimeStore();
+  await invoke(store, {
+    invokeAgent() {
+      throw new DOMException('aborted', 'AbortError');
+    },
+  });
+  expect(replies(store)).toMatchObject([{ status: 'done' }]);
+});
+
 test('an aborted turn ends without an error, even while waiting to reconnect', async () => {
   const stop = new AbortController();
   const store = createRuntimeStore();
