@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { type BlockVariant, THINKING_BLOCK_TONES } from './block-tones.ts';
 import { advanceTyped, splitThinkingTail, THINKING_TICK_MS } from './thinking-tail.ts';
@@ -14,7 +14,7 @@ export interface ThinkingBlockProps {
 }
 
 /** An agent's reasoning: a typewriter line with a timer while it streams, then a one-line summary. */
-export function ThinkingBlock(props: ThinkingBlockProps): ReactNode {
+export const ThinkingBlock = memo(function ThinkingBlock(props: ThinkingBlockProps): ReactNode {
   const { text, streaming, durationMs, variant = 'app', showFull = false } = props;
   const t = useTranslations('thinking');
   const tone = THINKING_BLOCK_TONES[variant];
@@ -42,7 +42,7 @@ export function ThinkingBlock(props: ThinkingBlockProps): ReactNode {
       )}
     </div>
   );
-}
+});
 
 function TypewriterLine({ text, typed, variant }: { text: string; typed: number; variant: BlockVariant }): ReactNode {
   const { line, ghost } = splitThinkingTail(text, typed);

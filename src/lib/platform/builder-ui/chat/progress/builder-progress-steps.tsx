@@ -1,5 +1,5 @@
 import { Bot, Check, Database, LayoutTemplate, type LucideIcon, Palette, Search, Wrench } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { memo, type ReactNode } from 'react';
 import { useMessages, useTranslations } from 'use-intl';
 import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { stripToolName } from '#platform/agent/transcript-replay.ts';
@@ -32,7 +32,11 @@ const PHRASE_CLASSES: Readonly<Record<StepStatus, string>> = {
 };
 
 /** A run of the Builder's tool calls as a checklist under phase headings. */
-export function BuilderProgressSteps({ steps, streaming, showRaw }: BuilderProgressStepsProps): ReactNode {
+export const BuilderProgressSteps = memo(function BuilderProgressSteps({
+  steps,
+  streaming,
+  showRaw,
+}: BuilderProgressStepsProps): ReactNode {
   const t = useTranslations('builder.progress.phases');
   const groups = groupStepsByPhase(steps, useMessages().builder.progress);
   const activeStep = streaming ? steps.at(-1) : undefined;
@@ -66,6 +70,14 @@ export function BuilderProgressSteps({ steps, streaming, showRaw }: BuilderProgr
       })}
     </div>
   );
+}, showSameSteps);
+
+const STEP_FIELDS = ['seed', 'name', 'input', 'result', 'isError'] as const;
+
+/** The streaming message regroups its blocks on every frame, so its finished lists get new but equal steps. */
+function showSameSteps(a: BuilderProgressStepsProps, b: BuilderProgressStepsProps): boolean {
+  if (a.streaming !== b.streaming || a.showRaw !== b.showRaw || a.steps.length !== b.steps.length) return false;
+  return a.steps.every((step, index) => STEP_FIELDS.every(field => step[field] === b.steps[index]?.[field]));
 }
 
 const STATUS_ICONS: Readonly<Record<StepStatus, { readonly className: string; readonly glyph: ReactNode }>> = {
