@@ -13,13 +13,8 @@ const isInside = (file, path) => file === path || file.startsWith(`${path}/`);
 /** Tests and tools stand above all layers and may import anything. */
 const isDevelopmentOnly = file => /\.test\.(js|tsx?)$/.test(file) || /^(test|bench|scripts)\//.test(file);
 
-/** The entry for the file itself, else for its folder, else the nearest `/**` entry. */
-function layerOf(file) {
-  let layer = layers.get(file) ?? layers.get(dirname(file));
-  for (let folder = dirname(file); !layer && folder !== '.'; folder = dirname(folder))
-    layer = layers.get(`${folder}/**`);
-  return layer;
-}
+/** The entry for the file itself, else for its folder. */
+const layerOf = file => layers.get(file) ?? layers.get(dirname(file));
 
 export function checkLocation(file) {
   return isDevelopmentOnly(file) || layerOf(file) ? undefined : 'its folder is not listed in scripts/layers.js';

@@ -7,7 +7,7 @@ import { fieldAt, parseJson } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { apps, users } from '#infra/db/schema.ts';
 import { writeWholeFile } from '#infra/storage/write-file.ts';
-import type { UserViewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/auth/viewer.ts';
 
 export const DEVICE_FILE = 'device.json';
 const ID_PREFIX = 'device-';

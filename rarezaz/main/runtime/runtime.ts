@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/runtime.ts';
-import type { UserViewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/auth/viewer.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';

@@ -1,4 +1,4 @@
-import type { UserViewer } from '#modules/apps/viewer.ts';
+import type { UserViewer } from '#modules/auth/viewer.ts';
 
 /** The device user. */
 export function deviceViewer(id: string, role: 'user' | 'admin' = 'user'): UserViewer {

@@ -4,11 +4,11 @@ import { activeDb, db } from '#infra/db/db.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import type { Viewer } from '../auth/viewer.ts';
 import { isActiveAppMember } from './members/members.ts';
 import { ownSession } from './sessions/own-session.ts';
 import { isValidShareForApp } from './share-links.ts';
 import { readStoredSpec } from './stored-spec.ts';
-import type { Viewer } from './viewer.ts';
 
 export interface LoadedApp {
   readonly id: string;

@@ -5,9 +5,9 @@ import { users } from '#infra/db/schema.ts';
 import { getRequestContext, getRequestCookie } from '#infra/request-context.ts';
 import { memoized } from '#infra/request-memo.ts';
 import { HOST_VERSION_HEADER } from '#rarezaz/shared/product.ts';
-import type { ViewerUser } from '../apps/viewer.ts';
 import { validateDeviceToken } from '../rarezaz/device-tokens.ts';
 import { avatarUrlForUser } from './avatar.ts';
+import type { ViewerUser } from './viewer.ts';
 
 export interface RequestIdentity {
   readonly userId: string;
