@@ -10,7 +10,7 @@ import { saveFile } from '#modules/apps/files/store.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
 import { listSessionLogs } from '#modules/apps/logs/session-logs.ts';
 import { buildContextText } from '#modules/apps/sessions/naming/session-naming.ts';
-import type { SessionNamingRequest } from '#modules/apps/sessions/naming/session-naming-request.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import { sessionAcceptsAutoName } from '#modules/apps/sessions/session-names.ts';
 import { updateSessionState } from '#modules/apps/sessions/session-state.ts';
 import { loadSessionForViewer, type SessionRecord } from '#modules/apps/sessions/session-store.ts';

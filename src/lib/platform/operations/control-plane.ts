@@ -2,7 +2,7 @@
  * Runs apps' own operations and long AI turns, in this process or remotely. The interface lives here, in a layer below
  * its implementations, because operations depend on it.
  */
-import type { SessionNamingRequest } from '#modules/apps/sessions/naming/session-naming-request.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import type { AgentInvokeParams } from './agent-invoke.ts';
 import type { OpExecRequest } from './op-exec.ts';
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
-import type { SessionNamingRequest } from '#modules/apps/sessions/naming/session-naming-request.ts';
+import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import { accessContextFor, compileAccessPolicy } from '#platform/dsl/access/access.ts';
 import type { AppAccess } from '#platform/dsl/document/access-schema.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';

@@ -1,6 +1,6 @@
 import { ExpectedError } from '#infra/errors.ts';
-import { runSessionNaming, type TitleStep } from '#modules/apps/sessions/naming/session-naming.ts';
-import type { SessionNamingRequest } from '#modules/apps/sessions/naming/session-naming-request.ts';
+import { runSessionNaming } from '#modules/apps/sessions/naming/session-naming.ts';
+import type { SessionNamingRequest, TitleStep } from '#modules/apps/sessions/naming/types.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
 import type { ControlPlane, ScheduledRunResult, ScheduledTaskRef } from '#platform/operations/control-plane.ts';
 import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';

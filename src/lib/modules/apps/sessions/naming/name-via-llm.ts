@@ -4,8 +4,7 @@ import { fieldAt, textOf } from '#base/records.ts';
 import { makeDebug } from '#infra/debug.ts';
 import { openOneShotCall, ownerFor, readContentBlocks } from '#infra/llm-proxy/one-shot.ts';
 import type { Json } from '#infra/llm-proxy/protocols/anthropic.ts';
-import type { TitleOutcome } from './session-naming.ts';
-import type { SessionNamingRequest } from './session-naming-request.ts';
+import type { SessionNamingRequest, TitleOutcome } from './types.ts';
 
 const NAMING_TOOL = 'record_title';
 const MAX_NAME_LEN = 80;

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { renameSessionByUser } from '../session-names.ts';
 import { createSession, getSession } from '../session-store.ts';
-import { buildContextText, runSessionNaming, type TitleOutcome } from './session-naming.ts';
-import type { SessionNamingRequest } from './session-naming-request.ts';
+import { buildContextText, runSessionNaming } from './session-naming.ts';
+import type { SessionNamingRequest, TitleOutcome } from './types.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let sessionId: string;

@@ -6,12 +6,7 @@ import { makeDebug } from '#infra/debug.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { nameSessionIfUnlocked, sessionAcceptsAutoName } from '../session-names.ts';
 import { getSessionState } from '../session-state.ts';
-import type { SessionNamingRequest } from './session-naming-request.ts';
-
-/** Asks a model for a title of the text. */
-export type TitleStep = (request: SessionNamingRequest, contextText: string) => Promise<TitleOutcome>;
-export type TitleOutcome =
-  { readonly kind: 'named'; readonly name: string } | { readonly kind: 'skip' } | { readonly kind: 'error' };
+import type { SessionNamingRequest, TitleStep } from './types.ts';
 
 const MAX_CONTEXT = 2000;
 

@@ -19,3 +19,8 @@ export interface SessionNamingRequest {
   /** The name may be replaced later: it does not lock the session. */
   readonly preliminary?: boolean | undefined;
 }
+
+/** Asks a model for a title of the text. */
+export type TitleStep = (request: SessionNamingRequest, contextText: string) => Promise<TitleOutcome>;
+export type TitleOutcome =
+  { readonly kind: 'named'; readonly name: string } | { readonly kind: 'skip' } | { readonly kind: 'error' };
