@@ -7,35 +7,22 @@ import type {
 } from 'openai/resources/chat/completions';
 import { recordsOf, textOf } from '#base/records.ts';
 import type { Json } from './anthropic.ts';
-import {
-  blockTexts,
-  imageUrls,
-  type RequestMessage,
-  readMessages,
-  reasoningEffort,
-  samplingOptions,
-  stringifyToolInput,
-  systemText,
-  toFunctionTool,
-  toolOptions,
-  toolResultOutput,
-} from './messages-request.ts';
+import { type RequestMessage, readRequest, toFunctionTool, toolOptions } from './messages-request.ts';
+import { blockTexts, imageUrls, stringifyToolInput, toolResultOutput } from './request-blocks.ts';
 
 export function anthropicToChatRequest(request: Json): ChatCompletionCreateParams {
-  const { max_tokens, stop_sequences: stop } = request;
-  const system = systemText(request.system);
-  const effort = reasoningEffort(request);
-  const messages = readMessages(request).flatMap(mapMessage);
+  const { model, system, messages, maxTokens, sampling, effort, stream } = readRequest(request);
+  const stop = request.stop_sequences;
   const params = {
-    model: textOf(request.model),
-    messages: system ? [{ role: 'system', content: system } as const, ...messages] : messages,
-    ...(typeof max_tokens === 'number' && { max_tokens }),
-    ...samplingOptions(request),
+    model,
+    messages: [...(system ? [{ role: 'system', content: system } as const] : []), ...messages.flatMap(mapMessage)],
+    ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+    ...sampling,
     ...(Array.isArray(stop) && stop.length > 0 && { stop }),
     ...toolOptions(request, mapTools(request.tools), name => ({ type: 'function', function: { name } }) as const),
     ...(effort && { reasoning_effort: effort }),
   };
-  return request.stream === true ? { ...params, stream: true, stream_options: { include_usage: true } } : params;
+  return stream ? { ...params, stream: true, stream_options: { include_usage: true } } : params;
 }
 
 const mapTools = (tools: unknown): ChatCompletionFunctionTool[] =>

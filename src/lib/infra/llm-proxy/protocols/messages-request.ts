@@ -2,6 +2,7 @@
 import { fieldAt, ownField, recordOf, recordsOf, textOf } from '#base/records.ts';
 import type { Effort } from '../providers/effort.ts';
 import type { Json } from './anthropic.ts';
+import { blockTexts } from './request-blocks.ts';
 
 export interface RequestMessage {
   readonly role: 'user' | 'assistant';
@@ -26,41 +27,31 @@ const EFFORT_TO_REASONING = {
 
 const TOOL_CHOICES = { auto: 'auto', any: 'required', none: 'none', tool: 'required' } as const;
 
-export const readMessages = (request: Json): RequestMessage[] =>
-  recordsOf(request.messages).flatMap(({ role, content }): RequestMessage[] => {
+/** A member of the wrong type counts as absent. */
+export function readRequest(request: Json) {
+  const { max_tokens: maxTokens, temperature, top_p } = request;
+  return {
+    model: textOf(request.model),
+    system: systemText(request.system),
+    messages: readMessages(request.messages),
+    maxTokens: typeof maxTokens === 'number' ? maxTokens : undefined,
+    sampling: { ...(typeof temperature === 'number' && { temperature }), ...(typeof top_p === 'number' && { top_p }) },
+    effort: ownField(EFFORT_TO_REASONING, textOf(fieldAt(request, 'output_config', 'effort'))),
+    stream: request.stream === true,
+  };
+}
+
+const readMessages = (messages: unknown): RequestMessage[] =>
+  recordsOf(messages).flatMap(({ role, content }): RequestMessage[] => {
     if (role !== 'user' && role !== 'assistant') return [];
     return [{ role, content: typeof content === 'string' ? content : recordsOf(content) }];
   });
 
-/** The non-empty texts of a list's text blocks. */
-export const blockTexts = (blocks: unknown): string[] =>
-  recordsOf(blocks).flatMap(block => (block.type === 'text' && textOf(block.text)) || []);
-
-export function systemText(system: unknown): string {
+function systemText(system: unknown): string {
   if (typeof system === 'string') return system;
   return blockTexts(system)
     .filter(text => !text.trimStart().startsWith(BILLING_HEADER_PREFIX))
     .join('\n\n');
-}
-
-function imageBlockToUrl(block: Json): string {
-  const { type, media_type: mediaType, data, url } = recordOf(block.source);
-  if (type === 'base64' && textOf(mediaType) && textOf(data)) return `data:${mediaType};base64,${data}`;
-  return type === 'url' ? textOf(url) : '';
-}
-
-/** The URL of an image block, or those of the images inside a tool result. */
-export function imageUrls(block: Json): string[] {
-  const blocks = block.type === 'tool_result' ? recordsOf(block.content) : [block];
-  return blocks.flatMap(each => (each.type === 'image' && imageBlockToUrl(each)) || []);
-}
-
-export const stringifyToolInput = (input: unknown): string => JSON.stringify(input ?? {});
-
-/** OpenAI's tool results have no error flag, so the text has to say it. */
-export function toolResultOutput({ content, is_error: isError }: Json): string {
-  const text = typeof content === 'string' ? content : blockTexts(content).join('\n');
-  return isError && !/^error\b/i.test(text) ? `Error: ${text}` : text;
 }
 
 /** Returns undefined for server tools and incomplete definitions. */
@@ -80,11 +71,3 @@ export function toolOptions<Tool, Choice>(request: Json, tools: Tool[], chooseBy
     ...(Boolean(isSerial) && { parallel_tool_calls: false }),
   };
 }
-
-export const samplingOptions = ({ temperature, top_p }: Json) => ({
-  ...(typeof temperature === 'number' && { temperature }),
-  ...(typeof top_p === 'number' && { top_p }),
-});
-
-export const reasoningEffort = (request: Json) =>
-  ownField(EFFORT_TO_REASONING, textOf(fieldAt(request, 'output_config', 'effort')));

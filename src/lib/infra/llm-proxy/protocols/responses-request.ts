@@ -1,19 +1,8 @@
 import { fieldAt, isPlainRecord, recordsOf, textOf } from '#base/records.ts';
 import type { Json } from './anthropic.ts';
-import {
-  blockTexts,
-  imageUrls,
-  type RequestMessage,
-  readMessages,
-  reasoningEffort,
-  samplingOptions,
-  stringifyToolInput,
-  systemText,
-  toFunctionTool,
-  toolOptions,
-  toolResultOutput,
-} from './messages-request.ts';
+import { type RequestMessage, readRequest, toFunctionTool, toolOptions } from './messages-request.ts';
 import { unpackReasoningSignature } from './reasoning-signature.ts';
+import { blockTexts, imageUrls, stringifyToolInput, toolResultOutput } from './request-blocks.ts';
 
 type UserPart = { type: 'input_text'; text: string } | { type: 'input_image'; image_url: string };
 
@@ -28,19 +17,18 @@ const WEB_SEARCH_TOOL_TYPE = /^web_search(_\d+)?$/;
 const MAX_REPLAYED_RESULTS = 10;
 
 export function anthropicToResponsesRequest(request: Json): Json {
-  const instructions = systemText(request.system);
-  const effort = reasoningEffort(request);
+  const { model, system, messages, maxTokens, sampling, effort, stream } = readRequest(request);
   return {
-    model: textOf(request.model),
-    input: readMessages(request).flatMap(mapMessage),
-    ...(instructions && { instructions }),
-    ...(typeof request.max_tokens === 'number' && { max_output_tokens: request.max_tokens }),
-    ...samplingOptions(request),
+    model,
+    input: messages.flatMap(mapMessage),
+    ...(system && { instructions: system }),
+    ...(maxTokens !== undefined && { max_output_tokens: maxTokens }),
+    ...sampling,
     ...toolOptions(request, recordsOf(request.tools).flatMap(mapTool), name => ({ type: 'function', name })),
     ...(effort && { reasoning: { effort } }),
     store: false,
     include: ['reasoning.encrypted_content'],
-    ...(request.stream === true && { stream: true }),
+    ...(stream && { stream }),
   };
 }
 
