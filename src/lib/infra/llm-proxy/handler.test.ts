@@ -295,3 +295,20 @@ test('the key reaches neither an error nor the anomaly log, which keeps 14 days'
   await Promise.all(writes);
   expect(await db.select().from(llmProxyAnomalies)).toMatchObject([{ detail: 'HTTP 401: Bad key [redacted]' }]);
 });
+
+test.each([1, 7, 1000])('a relayed error in chunks of %i bytes loses the key and nothing else', async size => {
+  await addProvider('main');
+  const errorWith = (key: string) => `{ "error": "密钥 ${key}, not key-of-mai or ${key}" }`;
+  let rest = Buffer.from(errorWith('key-of-main'));
+  const body = new ReadableStream({
+    pull(controller) {
+      controller.enqueue(rest.subarray(0, size));
+      rest = rest.subarray(size);
+      if (rest.length === 0) controller.close();
+    },
+  });
+  const echo = async () => new Response(body, { status: 401, headers: { 'x-rejected-key': 'key-of-main' } });
+  const reply = await send(await mint(), {}, { fetch: echo });
+  expect([reply.status, reply.headers.get('x-rejected-key')]).toEqual([401, '[redacted]']);
+  expect(await reply.text()).toBe(errorWith('[redacted]'));
+});

@@ -8,6 +8,7 @@ import { debitProxyUsage } from './credit-gate.ts';
 import { wrapProtocolResponse } from './protocols/dispatch.ts';
 import { debug } from './providers/debug.ts';
 import { resolveProxyProviderWithFailover } from './providers/selection.ts';
+import { redactReply } from './redact-reply.ts';
 import { refuse } from './refusals.ts';
 import { type Route, routeMessagesRequest } from './routing.ts';
 import { type AgentLlmTokenScope, consumeAgentLlmToken, rebindAgentLlmTokenProvider } from './tokens/tokens.ts';
@@ -98,8 +99,11 @@ async function forward(request: Request, tail: string, call: Call, fetch: typeof
     return refuse('unreachable', withoutSecret(errorMessage(error), secret));
   }
   debug('upstream responded', { status: reply.status, agentKind, providerId, protocol });
-  if (inputEstimate !== undefined)
+  if (inputEstimate !== undefined) {
     reply = await wrapProtocolResponse(protocol, reply, { inputEstimate, onAnomaly, secret });
+  } else if (!reply.ok) {
+    reply = redactReply(reply, secret);
+  }
   return meteredReply(reply, call);
 }
 
