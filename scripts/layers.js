@@ -73,7 +73,7 @@ export const LAYERS = {
       '.',
     ),
     'rarezaz/runner',
-    ...under('rarezaz/shell', 'browser', 'dbus', 'x11', 'os', '.'),
+    ...under('rarezaz/shell', 'browser', 'updates', 'dbus', 'x11', 'os', '.'),
     ...under('rarezaz/bridge', '.', 'menus'),
     ...under('src/lib/infra/control-plane', 'local', '.', 'sandbox'),
     'src/lib/modules/apps/scheduled-tasks',
@@ -143,6 +143,7 @@ export const PRIVATE_FOLDERS = {
   'rarezaz/shell/browser': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
   'rarezaz/shell/dbus': ['rarezaz/shell'],
   'rarezaz/shell/x11': ['rarezaz/shell'],
+  'rarezaz/shell/updates': ['rarezaz/shell'],
   'rarezaz/shell/os': ['rarezaz/shell', 'rarezaz/main/startup/program.ts'],
 };
 

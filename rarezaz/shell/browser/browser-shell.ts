@@ -27,6 +27,7 @@ import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
 import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
 import { hasX11, sessionBusAddress, systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
+import { AppImageUpdater, type ReleaseFeed } from '../updates/app-image-updater.ts';
 import { X11GlobalShortcuts } from '../x11/global-shortcuts.ts';
 import { Addresses, type PageSource } from './addresses.ts';
 import { Browser } from './browser.ts';
@@ -36,6 +37,9 @@ import type { BrowserWindow } from './browser-window.ts';
 export interface BrowserShellOptions {
   readonly appName: string;
   readonly appVersion: string;
+  readonly isPackaged?: boolean;
+  /** Enables self-update; `execPath` must then be an AppImage. */
+  readonly releaseFeed?: ReleaseFeed;
   /** The executable that the desktop runs to start the host. */
   readonly execPath: string;
   /** Path of the host's icon. */
@@ -58,7 +62,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly execPath: string;
   readonly iconPath: string;
   readonly platform = process.platform;
-  readonly isPackaged = false;
+  readonly isPackaged: boolean;
   readonly appName: string;
   readonly appVersion: string;
   readonly systemVersion = systemVersion();
@@ -73,7 +77,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly tray: DesktopShell['tray'];
   readonly notifications: DesktopShell['notifications'];
   readonly loginItem: DesktopShell['loginItem'];
-  readonly updates = undefined;
+  readonly updates: DesktopShell['updates'];
 
   // These exist only on macOS or Windows, whose native features this shell doesn't implement.
   readonly dock = undefined;
@@ -100,6 +104,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.#options = options;
     this.appName = options.appName;
     this.appVersion = options.appVersion;
+    this.isPackaged = options.isPackaged ?? false;
     this.execPath = options.execPath;
     this.iconPath = options.icon;
     // Make paths absolute: they may be forwarded to a host with another working directory.
@@ -111,6 +116,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.tray = this.#services?.tray;
     this.notifications = this.#services?.notifications;
     this.loginItem = autostartEntry(options);
+    this.updates = options.releaseFeed && new AppImageUpdater(this, options.releaseFeed);
   }
 
   get locale(): string {

@@ -1,0 +1,114 @@
+import { spawn } from 'node:child_process';
+import { basename } from 'node:path';
+import { Emitter } from '#base/emitter.ts';
+import { errorMessage } from '#base/error-message.ts';
+import { compareSemver } from '#platform/dsl/compatibility/host-version.ts';
+import type { DesktopShell, UpdateClient, UpdateEvents, UpdateSettings } from '../desktop-shell.ts';
+import type { Offer } from './release-server.ts';
+import type { StagedImage } from './staged-image.ts';
+
+export interface ReleaseFeed {
+  /** The folder that serves the feed and the images. */
+  readonly url: string;
+  /** Ed25519, in PEM. */
+  readonly publicKey: string;
+}
+
+type Host = Pick<DesktopShell, 'execPath' | 'appVersion' | 'onQuit' | 'quit'>;
+
+/** Updates a host that runs from an AppImage by replacing that file, so that everything that points to it stays valid. */
+export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClient {
+  readonly #host: Host;
+  readonly #quitting = new AbortController();
+  #feed: ReleaseFeed;
+  #log: UpdateSettings['log'] = () => {};
+  #download: Promise<void> | undefined;
+  /** Set from a verified download until the attempt to install it. */
+  #ready: StagedImage | undefined;
+
+  constructor(host: Host, feed: ReleaseFeed) {
+    super();
+    this.#host = host;
+    this.#feed = feed;
+    host.onQuit(async () => {
+      this.#quitting.abort();
+      await this.#download;
+      this.#install();
+    });
+  }
+
+  configure({ feedUrl, log }: UpdateSettings): void {
+    this.#feed = { ...this.#feed, url: feedUrl ?? this.#feed.url };
+    this.#log = log;
+  }
+
+  async check(): Promise<void> {
+    // Imported lazily so that their dependencies don't delay the browser's launch.
+    const [{ fetchOffer }, { StagedImage }] = await Promise.all([
+      import('./release-server.ts'),
+      import('./staged-image.ts'),
+    ]);
+    const offer = await fetchOffer(this.#feed.url, this.#feed.publicKey).catch(error => {
+      throw withReason(error);
+    });
+    const { version } = offer.release;
+    this.#log('info', `running ${this.#host.appVersion}; the feed offers ${version}`);
+    if (compareSemver(version, this.#host.appVersion) <= 0) return this.emit('none-available');
+    this.emit('available', { version });
+    this.#download = this.#stage(offer, new StagedImage(this.#host.execPath));
+  }
+
+  quitAndInstall(): void {
+    if (!this.#install()) return;
+    // The new host waits for this one's single-instance lock, which is released at exit.
+    process.once('exit', () => relaunch(this.#host.execPath));
+    void this.#host.quit();
+  }
+
+  /** Never rejects: the outcome is an event. */
+  async #stage({ release, fetchImage }: Offer, staged: StagedImage): Promise<void> {
+    const { signal } = this.#quitting;
+    const { version, size: total } = release;
+    try {
+      if (!(await staged.holds(release))) {
+        const start = performance.now();
+        await staged.write(release, fetchImage(signal), transferred => {
+          const bytesPerSecond = (1000 * transferred) / (performance.now() - start);
+          this.emit('progress', { percent: (100 * transferred) / total, transferred, total, bytesPerSecond });
+        });
+      }
+    } catch (error) {
+      return signal.aborted ? this.emit('cancelled') : this.emit('error', withReason(error));
+    }
+    this.#ready = staged;
+    this.emit('downloaded', { version });
+  }
+
+  /** Returns whether an update was installed. */
+  #install(): boolean {
+    const staged = this.#ready;
+    if (!staged) return false;
+    this.#ready = undefined;
+    try {
+      staged.install();
+    } catch (error) {
+      this.emit('error', withReason(error));
+      return false;
+    }
+    this.#log('info', `installed the update as ${this.#host.execPath}`);
+    return true;
+  }
+}
+
+/** `fetch` only says "fetch failed" or "terminated"; what the user can act on is in the cause. */
+function withReason(error: unknown): Error {
+  const reason = Error.isError(error) && error.cause ? errorMessage(error.cause) : '';
+  return new Error([errorMessage(error), reason].filter(Boolean).join(': '), { cause: error });
+}
+
+function relaunch(image: string): void {
+  // Without FUSE, the user may have asked for extraction with a command-line option, which the host never sees.
+  const wasExtracted = basename(process.env.APPDIR ?? '').startsWith('appimage_extracted_');
+  const env = wasExtracted ? { ...process.env, APPIMAGE_EXTRACT_AND_RUN: '1' } : process.env;
+  spawn(image, [], { env, detached: true, stdio: 'ignore' });
+}

@@ -1,0 +1,64 @@
+import { renameSync } from 'node:fs';
+import { open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { type Release, sha512OfFile } from './release-feed.ts';
+
+/**
+ * The next version of an AppImage, in a hidden file beside it. That file only ever appears complete and verified, and
+ * installing it is one rename, so a kill or a full disk at any moment leaves an image that starts.
+ */
+export class StagedImage {
+  readonly #image: string;
+  readonly #staged: string;
+  /** Named by PID, because hosts with different data folders may share the image. */
+  readonly #partial: string;
+
+  constructor(image: string) {
+    this.#image = image;
+    this.#staged = join(dirname(image), `.${basename(image)}.update`);
+    this.#partial = `${this.#staged}.${process.pid}`;
+  }
+
+  /** Whether an earlier run has staged this release, but was killed before it could install it. */
+  async holds({ sha512 }: Release): Promise<boolean> {
+    return (await sha512OfFile(this.#staged).catch(() => undefined)) === sha512;
+  }
+
+  /** Stages the image. Rejects, and leaves nothing behind, unless its size and hash are those of the release. */
+  async write(
+    { size, sha512 }: Release,
+    chunks: AsyncIterable<Uint8Array>,
+    onProgress: (transferred: number) => void,
+  ): Promise<void> {
+    await this.#removeLeftovers();
+    try {
+      await using file = await open(this.#partial, 'wx', 0o600);
+      let transferred = 0;
+      for await (const chunk of chunks) {
+        transferred += chunk.length;
+        if (transferred > size) throw new Error('The download is larger than announced');
+        await file.appendFile(chunk);
+        onProgress(transferred);
+      }
+      if (transferred < size) throw new Error('The download is incomplete');
+      if ((await sha512OfFile(this.#partial)) !== sha512) throw new Error('The download has the wrong checksum');
+      await file.chmod((await stat(this.#image)).mode & 0o777);
+      await file.sync();
+      await rename(this.#partial, this.#staged);
+    } finally {
+      await rm(this.#partial, { force: true });
+    }
+  }
+
+  /** The running host is unaffected: its mount keeps the old file open. */
+  install(): void {
+    renameSync(this.#staged, this.#image);
+  }
+
+  /** Removes what killed runs have left: another staged release, or partial downloads. */
+  async #removeLeftovers(): Promise<void> {
+    const folder = dirname(this.#staged);
+    const leftovers = (await readdir(folder)).filter(name => name.startsWith(basename(this.#staged)));
+    for (const name of leftovers) await rm(join(folder, name), { force: true });
+  }
+}
