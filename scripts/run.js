@@ -1,17 +1,17 @@
-// `node scripts/run.js <what>`: sets the machine up, then runs the host, the tests or the benchmarks.
+// `node scripts/run.js <what>`: sets the machine up, then runs the host, the tests, the benchmarks or the packaging.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
 import { join, resolve } from 'node:path';
-import { buildPages, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
+import { buildPages, hostFlags, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
 
 const [what, ...rest] = process.argv.slice(2);
-const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
 
 const programs = {
   start: { pages: true, args: [...hostFlags, 'demo-service/start.ts'] },
   dev: { pages: false, args: [...hostFlags, 'scripts/dev.ts'] },
   test: { pages: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
+  package: { pages: true, args: ['scripts/package/index.ts'] },
   bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
 };
 

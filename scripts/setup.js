@@ -23,7 +23,9 @@ const windows = process.platform === 'win32';
 /** The Node of the project, which runs the host, the tests and the tools. */
 export const node = join(modules, 'node', 'bin', windows ? 'node.exe' : 'node');
 
-const browserNames = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
+export const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
+
+export const browserNames = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
 const browserPlaces = {
   darwin: [
     '/Applications/Chromium.app/Contents/MacOS/Chromium',

@@ -1,17 +1,23 @@
 import { join } from 'node:path';
+import { BUILD } from '#base/build-settings.ts';
 
 const root = join(import.meta.dirname, '..', '..');
 
-export const RUNNER_PROGRAM = join(import.meta.dirname, 'op-runner.ts');
+/** In a package the runner is this single file, beside the host's bundle. */
+export const BUNDLED_RUNNER_FILE = 'op-runner.mjs';
 
-/** The only paths the runner may read: its own source. */
-const PROGRAM_FILES = [
+export const RUNNER_PROGRAM = join(import.meta.dirname, BUILD ? BUNDLED_RUNNER_FILE : 'op-runner.ts');
+
+const SOURCE_FILES = [
   'package.json',
   'rarezaz/runner',
   'src/lib/infra/control-plane/sandbox',
   'src/lib/platform/dsl/lost-filter.ts',
   'src/lib/platform/operations/op-module',
 ];
+
+/** The only paths the runner may read: its own code. */
+const READABLE_PATHS = BUILD ? [RUNNER_PROGRAM] : SOURCE_FILES.map(path => join(root, path));
 
 /**
  * Process-level defences, in case a body escapes its context: no `eval`, frozen built-ins (all apps' runs share them),
@@ -21,6 +27,6 @@ export const runnerFlags = (heapLimitMb = 512): readonly string[] => [
   '--disallow-code-generation-from-strings',
   '--frozen-intrinsics',
   '--permission',
-  ...PROGRAM_FILES.map(path => `--allow-fs-read=${join(root, path)}`),
+  ...READABLE_PATHS.map(path => `--allow-fs-read=${path}`),
   `--max-old-space-size=${heapLimitMb}`,
 ];

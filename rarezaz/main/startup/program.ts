@@ -1,24 +1,30 @@
-import { join } from 'node:path';
+import { BUILD } from '#base/build-settings.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
-import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import { DEFAULT_FEED_URL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
-import { hostExecutable } from './host-executable.ts';
+import { systemPath } from '#rarezaz/shell/os/system.ts';
+import { copyOutOfImage, enclosingAppImage, PROGRAM_FILES } from './program-files.ts';
 import { runHost } from './run-host.ts';
 import type { StartOptions } from './start-host.ts';
 
-const root = join(import.meta.dirname, '..', '..', '..');
 const devServer = process.env.KIVO_RAREZAZ_DEV_SERVER || undefined;
 
-export const createShell = (): DesktopShell =>
-  new BrowserShell({
+export function createShell(): DesktopShell {
+  const { script, pages, icon } = PROGRAM_FILES;
+  const image = enclosingAppImage(script);
+  const publicKey = BUILD?.feedPublicKey;
+  return new BrowserShell({
     appName: PRODUCT_NAME,
     appVersion: HOST_VERSION,
-    execPath: hostExecutable(root),
-    icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
-    pages: devServer ? { server: devServer } : { folder: join(root, 'dist', 'pages') },
+    isPackaged: BUILD !== undefined,
+    execPath: image ?? script,
+    icon: image ? copyOutOfImage(icon, systemPath('userData', PRODUCT_NAME)) : icon,
+    pages: devServer ? { server: devServer } : { folder: pages },
     browser: process.env.KIVO_BROWSER ?? 'chromium',
+    ...(image && publicKey && { releaseFeed: { url: DEFAULT_FEED_URL, publicKey } }),
   });
+}
 
 export const runProgram = (shell: DesktopShell, connect?: StartOptions['connect']): Promise<void> =>
   runHost(shell, { devServer, connect, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });

@@ -16,6 +16,7 @@ const ROOT = join(import.meta.dirname, '../../..');
 export class RunningHost {
   /** Survives restarts of the host. */
   readonly #folder = mkdtempSync(join(tmpdir(), 'running-host-'));
+  readonly dataDir = join(this.#folder, 'data');
   readonly #env: NodeJS.ProcessEnv;
   readonly #program: string;
   #process: ChildProcess | undefined;
@@ -30,7 +31,7 @@ export class RunningHost {
       ...process.env,
       // A CDP port for Playwright, besides the host's own pipe.
       KIVO_BROWSER: browserWith('--remote-debugging-port=0', this.#folder),
-      KIVO_RAREZAZ_DATA_DIR: join(this.#folder, 'data'),
+      KIVO_RAREZAZ_DATA_DIR: this.dataDir,
       ...env,
     };
   }
@@ -42,10 +43,17 @@ export class RunningHost {
   }
 
   /** Like `start`, for a test that starts the host in its own way. */
-  async startWith(launch: (env: NodeJS.ProcessEnv) => ChildProcess): Promise<void> {
-    const portFile = join(this.#folder, 'data/shell/browser/DevToolsActivePort');
+  startWith(launch: (env: NodeJS.ProcessEnv) => ChildProcess | Promise<ChildProcess>): Promise<void> {
+    return this.followStart(async () => {
+      this.#process = await launch(this.#env);
+    });
+  }
+
+  /** Connects to the browser of the host that `trigger` starts or restarts. */
+  async followStart(trigger: () => Promise<void>): Promise<void> {
+    const portFile = join(this.dataDir, 'shell/browser/DevToolsActivePort');
     rmSync(portFile, { force: true });
-    this.#process = launch(this.#env);
+    await trigger();
     const port = await retry(() => {
       const [port] = readFileSync(portFile, 'utf8').split('\n');
       if (!port) throw new Error('the browser has yet to write its port');
@@ -61,10 +69,18 @@ export class RunningHost {
 
   /** The window that shows the route. Waits until there is one. */
   window(route: RegExp): Promise<Page> {
+    return this.#page(`${route}`, ({ hash }) => route.test(hash.slice(1) || '/'));
+  }
+
+  updateWindow(): Promise<Page> {
+    return this.#page('the update panel', ({ searchParams }) => searchParams.get('panel') === 'update');
+  }
+
+  #page(name: string, matches: (url: URL) => boolean): Promise<Page> {
     return retry(() => {
       const pages = this.#browser?.contexts().flatMap(context => context.pages()) ?? [];
-      const page = pages.find(page => route.test(new URL(page.url()).hash.slice(1) || '/'));
-      if (!page) throw new Error(`no window shows ${route}, only ${pages.map(page => page.url())}`);
+      const page = pages.find(page => matches(new URL(page.url())));
+      if (!page) throw new Error(`no window shows ${name}, only ${pages.map(page => page.url())}`);
       page.setDefaultTimeout(60_000);
       return page;
     });
@@ -98,6 +114,12 @@ export class RunningHost {
 
   /** SIGTERM: a graceful quit, as at logout. */
   quit = (): Promise<void> => this.#end('SIGTERM');
+
+  /** A host that loses its browser quits. This also ends a host that isn't the spawned process itself. */
+  killBrowser(): void {
+    const [pid] = this.browserProcesses();
+    if (pid) process.kill(pid, 'SIGKILL');
+  }
 
   get hasBrowser(): boolean {
     return browserProcesses(this.#folder).length > 0;

@@ -5,6 +5,7 @@ import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { saveFile } from '#modules/apps/files/store.ts';
 import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import { cidFont, pdf } from '#test/documents/pdf.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { installRarezazHost, type RarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { wordXmlToText } from './document-text.ts';
@@ -161,21 +162,7 @@ test.each([
   expect(await call('parseExcel', ['x.csv', null, Buffer.from(hex, 'hex')])).toMatchObject({ headers: [header] });
 });
 
-/** One page with this content stream. */
-const pdf = (content: string, font = '/Subtype/Type1/BaseFont/Helvetica') => `%PDF-1.4
-1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
-2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>endobj
-4 0 obj<</Length ${content.length}>>stream
-${content}
-endstream endobj
-5 0 obj<</Type/Font${font}>>endobj
-trailer<</Root 1 0 R>>`;
-
-/** A standard, non-embedded font with a Chinese CMap. */
-const songti =
-  '/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0' +
-  '/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>>>]';
+const songti = cidFont('STSong-Light', 'UniGB-UCS2-H', 'GB1');
 
 const docx = (body: string) => zipSync({ 'word/document.xml': strToU8(body) });
 

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { packageInto } from '#test/support/host/app-image.ts';
+import { RunningHost } from '#test/support/host/running-host.ts';
+import { openDisplay } from '#test/support/host/virtual-display.ts';
+import { firstPaintOfBareBrowser } from './bare-browser.ts';
+import type { Figure } from './measure.ts';
+
+const ROUNDS = 5;
+
+/** Needs FUSE: without it, the image would extract itself on every start. */
+export default async function bench(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
+  const display = await openDisplay();
+  const host = new RunningHost({ DISPLAY: display.name });
+  const bare: number[] = [];
+  const packaged: number[] = [];
+  try {
+    const image = await packageInto(folder);
+    // Take the fastest start, to exclude noise from machine load. The first start only initializes the data directory.
+    for (let round = 0; round <= ROUNDS; round++) {
+      const bareMs = await firstPaintOfBareBrowser(join(folder, 'bare'), { ...process.env, DISPLAY: display.name });
+      bare.push(bareMs);
+      packaged.push(await firstPaintOfImage(host, image, 4 * bareMs));
+    }
+  } finally {
+    await host.remove();
+    display.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+  const name = 'from the start of the AppImage to the first paint of the launchpad';
+  return [{ name, measured: Math.min(...packaged.slice(1)), limit: 1.5 * Math.min(...bare.slice(1)), unit: 'ms' }];
+}
+
+/** Connects to the browser only after `undisturbedMs`, because a debugger slows the start. */
+async function firstPaintOfImage(host: RunningHost, image: string, undisturbedMs: number): Promise<number> {
+  const start = Date.now();
+  await host.startWith(env => delay(undisturbedMs, spawn(image, { env, stdio: 'ignore' })));
+  const launchpad = await host.window(/^\/$/);
+  const paintedAt = await launchpad.waitForFunction(() => {
+    const [paint] = performance.getEntriesByName('first-contentful-paint');
+    return paint ? performance.timeOrigin + paint.startTime : 0;
+  });
+  const took = (await paintedAt.jsonValue()) - start;
+  await host.quit();
+  return took;
+}

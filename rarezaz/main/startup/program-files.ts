@@ -1,0 +1,38 @@
+import { copyFileSync, mkdirSync } from 'node:fs';
+import { basename, join, sep } from 'node:path';
+import { BUILD } from '#base/build-settings.ts';
+
+const here = import.meta.dirname;
+const root = join(here, '..', '..', '..');
+
+/** In a package, this module is bundled into the folder that also holds the pages and the icon. */
+export const PROGRAM_FILES = BUILD
+  ? { script: join(here, '..', 'AppRun'), pages: join(here, 'pages'), icon: join(here, 'icon.svg') }
+  : {
+      script: join(root, 'scripts', 'kivo-rarezaz'),
+      pages: join(root, 'dist', 'pages'),
+      icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
+    };
+
+/**
+ * The AppImage that contains the script, if any. An image is mounted at a different path on every run, so launchers,
+ * the login item and the URL scheme handler must point to the image itself.
+ */
+export function enclosingAppImage(script: string, { APPIMAGE, APPDIR } = process.env): string | undefined {
+  // The variables are inherited, for example from a terminal that is itself an AppImage.
+  const isAnotherImage = APPDIR && !script.startsWith(APPDIR + sep);
+  return APPIMAGE && !isAnotherImage ? APPIMAGE : undefined;
+}
+
+/** Copies a file out of the image, for desktop entries that outlive its mount. Returns the path to use. */
+export function copyOutOfImage(file: string, folder: string): string {
+  const copy = join(folder, basename(file));
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    copyFileSync(file, copy);
+    return copy;
+  } catch (error) {
+    console.warn(`[host] could not copy ${basename(file)} out of the image:`, (error as Error).message);
+    return file;
+  }
+}

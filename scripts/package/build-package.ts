@@ -1,0 +1,29 @@
+import { mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
+import { FEED_FILE, sha512OfFile, writeFeed } from '#rarezaz/shell/updates/release-feed.ts';
+import { writeAppDir } from './app-dir.ts';
+import { writeAppImage } from './app-image.ts';
+import type { PackageOptions } from './options.ts';
+
+/** Writes the AppImage and its release feed, and returns their paths. The pages must have been built. */
+export async function buildPackage({ settings, privateKey, compression, out }: PackageOptions) {
+  const { version } = settings;
+  const file = `${PRODUCT_NAME.replaceAll(' ', '-')}-${version}-${process.arch}.AppImage`;
+  const paths = { image: join(out, file), feed: join(out, FEED_FILE) };
+  await mkdir(out, { recursive: true });
+  // Built aside and renamed: the previous image may be running, and a failed build must leave it intact.
+  const scratch = await mkdtemp(join(out, '.package-'));
+  try {
+    const appDir = join(scratch, 'AppDir');
+    const draft = join(scratch, file);
+    await writeAppDir(appDir, settings);
+    await writeAppImage(draft, { appDir, compression, scratch });
+    const release = { version, file, size: (await stat(draft)).size, sha512: await sha512OfFile(draft) };
+    await rename(draft, paths.image);
+    await writeFile(paths.feed, writeFeed(release, privateKey));
+    return paths;
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
+}

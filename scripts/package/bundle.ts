@@ -1,0 +1,49 @@
+import { cpSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'rolldown';
+import type { BuildSettings } from '#base/build-settings.ts';
+import { BUNDLED_RUNNER_FILE } from '#rarezaz/runner/runner-program.ts';
+import { root } from '../setup.js';
+
+export const HOST_FILE = 'host.mjs';
+
+/** They load native code, so they are copied instead of bundled. */
+const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
+
+/** The PDF reader looks these up at run time. Without them it reads Chinese and Japanese documents as empty. */
+const PDF_DATA = ['package.json', 'cmaps', 'standard_fonts'].map(name => `pdfjs-dist/${name}`);
+
+/** Writes the host, the runner and the packages that they load at run time into `folder`. */
+export async function bundleHost(folder: string, settings: BuildSettings): Promise<void> {
+  const common = { cwd: root, platform: 'node', logLevel: 'warn' } as const;
+  await Promise.all([
+    build({
+      ...common,
+      input: 'scripts/package/host-entry.ts',
+      // Only rendering PDFs needs the canvas, and the host only extracts their text.
+      external: [...NATIVE_PACKAGES, '@napi-rs/canvas'],
+      transform: { define: { KIVO_BUILD: JSON.stringify(settings) } },
+      output: { dir: folder, entryFileNames: HOST_FILE, chunkFileNames: '[name]-[hash].mjs', minify: false },
+    }),
+    build({
+      ...common,
+      input: 'rarezaz/runner/op-runner.ts',
+      // The sandbox's functions are evaluated from their source text, and must reach it exactly as written.
+      treeshake: false,
+      // A single file, which is all that the runner may read.
+      output: { file: join(folder, BUNDLED_RUNNER_FILE), codeSplitting: false, minify: false },
+    }),
+  ]);
+  for (const path of new Set([...NATIVE_PACKAGES.flatMap(withDependencies), ...PDF_DATA])) {
+    cpSync(join(root, 'node_modules', path), join(folder, 'node_modules', path), { recursive: true });
+  }
+}
+
+/** The package and, transitively, its dependencies in the top-level `node_modules`. Nested ones are copied with it. */
+function withDependencies(name: string): string[] {
+  const manifest = join(root, 'node_modules', name, 'package.json');
+  // The binaries for other platforms are optional dependencies, and not installed.
+  if (!existsSync(manifest)) return [];
+  const { dependencies, optionalDependencies } = JSON.parse(readFileSync(manifest, 'utf8'));
+  return [name, ...Object.keys({ ...dependencies, ...optionalDependencies }).flatMap(withDependencies)];
+}
