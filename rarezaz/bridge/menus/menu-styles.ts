@@ -10,7 +10,7 @@ export const PAGE_STYLES = `
 /** For the menus' shadow root. They follow the desktop's colour scheme, not the app's theme. */
 export const MENU_STYLES = `
   :host { all: initial !important }
-  * { box-sizing: border-box; outline: none }
+  *, ::before, ::after { box-sizing: border-box; outline: none }
   dialog, [role=menubar] {
     color-scheme: light dark;
     color: light-dark(#1c1a17, #f3f0ec);

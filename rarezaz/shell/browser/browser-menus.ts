@@ -79,8 +79,9 @@ const sendKey = (event: object) => async (window: BrowserWindow) => {
 const edit = (command: string) => sendKey({ commands: [command] });
 
 const PRIMARY_MODIFIER = process.platform === 'darwin' ? 4 : 2;
-const zoom = (key: string, code: string, windowsVirtualKeyCode: number) =>
-  sendKey({ key, code, windowsVirtualKeyCode, modifiers: PRIMARY_MODIFIER });
+/** Without a native key code, an event reaches only the page and never the browser's own shortcuts. */
+const zoom = (key: string, code: string, keyCode: number) =>
+  sendKey({ key, code, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode, modifiers: PRIMARY_MODIFIER });
 
 /** None of these rejects. */
 const STANDARD_ACTIONS: Readonly<Record<WindowItem, (window: BrowserWindow, shell: MenuOwner) => unknown>> = {

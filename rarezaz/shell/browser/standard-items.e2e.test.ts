@@ -1,0 +1,66 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
+import { isInstalled } from '#test/support/host/is-installed.ts';
+import { DESKTOP_PROGRAMS, openVirtualDesktop, type VirtualDesktop } from '#test/support/host/virtual-desktop.ts';
+import type { WindowItem } from '../desktop-shell.ts';
+import type { BrowserWindow } from './browser-window.ts';
+
+describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', () => {
+  let desktop: VirtualDesktop;
+  let host: HeadlessShell;
+  let window: BrowserWindow;
+  const open = (title: string) => host.shell.createWindow({ title, width: 600, height: 400 });
+  const run = (script: string) => window.page.executeScript(script);
+
+  beforeAll(async () => {
+    desktop = await openVirtualDesktop();
+    host = headlessShell({ 'index.html': '<!doctype html><title></title>' }, { isHeadless: false });
+    await host.shell.whenReady();
+    window = open('Menus');
+  });
+  afterAll(async () => {
+    await host?.close();
+    await desktop?.close();
+  });
+
+  async function choose(role: WindowItem): Promise<void> {
+    host.shell.menus.setApplicationMenu([{ type: 'submenu', label: 'View', items: [{ type: 'standard', role }] }]);
+    await run('0');
+    await desktop.activate('Menus');
+    await desktop.xdotool('key', 'F10');
+    await expect.poll(() => run('document.activeElement.localName')).toBe('kivo-menus');
+    await desktop.xdotool('key', 'Return');
+  }
+
+  test('zoom the page', async () => {
+    for (const [role, percent] of [['zoomIn', 110], ['actualSize', 100], ['zoomOut', 90], ['actualSize', 100]] as const) {
+      await choose(role);
+      await expect.poll(() => run('Math.round(devicePixelRatio * 100)')).toBe(percent);
+    }
+  });
+
+  test.each(['toggleFullScreen', 'zoom'] as const)('%s fills the screen and restores the window', async role => {
+    for (const width of [1600, 600]) {
+      await choose(role);
+      await expect.poll(async () => [await run('innerWidth'), window.bounds.width]).toEqual([width, width]);
+    }
+  });
+
+  test('open and close DevTools, whose window is not mistaken for the next one', async () => {
+    const devTools = () => desktop.findWindows('--name', '^DevTools');
+    await choose('toggleDeveloperTools');
+    await expect.poll(devTools).toHaveLength(1);
+    const next = open('Next');
+    await expect.poll(() => String(next.frameId)).toBe(await desktop.activate('Next'));
+    await choose('toggleDeveloperTools');
+    await expect.poll(devTools).toEqual([]);
+  });
+
+  test('minimize and close the window', async () => {
+    await choose('minimize');
+    await expect.poll(() => desktop.findWindows('--name', '^Menus$')).toEqual([]);
+    window.focus();
+    await choose('closeWindow');
+    await expect.poll(() => window.isDestroyed).toBe(true);
+  });
+});
