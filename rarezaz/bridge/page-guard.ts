@@ -134,6 +134,8 @@ export function installPageGuard(settings: GuardSettings): void {
     let { title } = document;
     report({ kind: 'title', title });
     new MutationObserver(() => {
+      // Chromium would show the page's URL in place of a blank title.
+      if (!document.title && title) document.title = title;
       if (document.title === title) return;
       title = document.title;
       report({ kind: 'title', title });

@@ -66,7 +66,7 @@ describe.skipIf(!hasDesktop)('an app on the desktop', () => {
 
   test('runs an action from its tray menu, and hides and returns at a click on the icon', async () => {
     await expect.poll(desktop.trayColor).toBe('#000000');
-    await desktop.useTrayMenu('Down', 'Return');
+    await desktop.chooseInTray();
     await expect.poll(lastAction).toContain('tray');
 
     await desktop.activate(NAME);

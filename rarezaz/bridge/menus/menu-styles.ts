@@ -1,4 +1,4 @@
-export const MENU_BAR_HEIGHT = 28;
+const MENU_BAR_HEIGHT = 28;
 
 /** Moves the page below the bar. Containment makes the body the viewport of fixed elements too. */
 export const PAGE_STYLES = `

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
-import { type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import { menuOutline, type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { LaunchRequests } from './launch-requests.ts';
 import { runHost } from './run-host.ts';
@@ -53,6 +53,20 @@ const call = <Channel extends HostChannel>(
 const notes = (id = 'notes/1') => appSpec({ meta: { id, name: 'Notes', target: 'rarezaz' } });
 const routes = (shell: RecordingShell) => shell.opened.map(({ options }) => options.route);
 const appRoute = expect.stringMatching(/^\/app\/notes%2F1\/s\//);
+
+test('a start at login opens the launchpad with the host menu, and the apps that asked for it', async () => {
+  const first = await start();
+  for (const id of ['notes/1', 'other']) await call(first, 'apps.installSpec', { spec: notes(id) });
+  await call(first, 'apps.openWindow', { appId: 'notes/1' });
+  const model = { shortcuts: [], dockBadge: '', launchAtLogin: true };
+  await call(first, 'rarezaz.apply', { appId: 'notes/1', model }, first.opened[1]);
+  await vi.waitFor(() => expect(first.loginArgs).toBeDefined());
+  await quit(first);
+
+  const shell = await start(...(first.loginArgs ?? []));
+  await vi.waitFor(() => expect(routes(shell)).toEqual([undefined, appRoute]));
+  expect(menuOutline(shell.applicationMenus[0], 'File')).toContain('Install App Package…');
+});
 
 describe('the first window', () => {
   test('is the launchpad, also when the linked app is not installed', async () => {

@@ -93,7 +93,7 @@ const STANDARD_ACTIONS: Readonly<Record<WindowItem, (window: BrowserWindow, shel
   zoomIn: zoom('=', 'Equal', 187),
   zoomOut: zoom('-', 'Minus', 189),
   toggleFullScreen: window => window.toggleState('fullscreen'),
-  minimize: window => window.toggleState('minimized'),
+  minimize: window => window.minimize(),
   zoom: window => window.toggleState('maximized'),
   undo: edit('undo'),
   redo: edit('redo'),

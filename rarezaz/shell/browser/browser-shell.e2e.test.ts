@@ -82,6 +82,9 @@ test('a window shows its route under its title', async () => {
   expect(window.title).toBe('A <b> & c');
   await run(window, `document.title = 'Other'`);
   await vi.waitFor(() => expect(window.title).toBe('Other'));
+  await run(window, `document.title = ' '`);
+  expect(await run(window, 'return document.title')).toBe('Other');
+  expect(await run(await open({ title: ' ' }), 'return document.title')).toBe('Test Host');
 });
 
 describe('calls', () => {

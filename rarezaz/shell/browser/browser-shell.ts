@@ -247,7 +247,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   createWindow(options: WindowOptions): BrowserWindow {
     if (!this.#browser || !this.isReady) throw new Error('Windows can be opened once the shell is ready');
-    const window = this.#browser.open(options);
+    // Chromium would show the page's URL in place of a blank title.
+    const window = this.#browser.open({ ...options, title: options.title.trim() || this.appName });
     this.menus.showBar(window);
     return window;
   }

@@ -144,6 +144,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#frame = await this.#host.claimFrame();
     // Subscribe first: the window manager may still move the window while its bounds are read.
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
+    // Chromium leaves the page of a restored window without the keyboard until it is clicked.
+    if (this.#frame) this.#frame.onRestored = () => this.focus();
     this.#frame?.limit(this.options);
     await this.#readBounds();
     if (Object.entries(asked).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
@@ -183,15 +185,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     void this.session.then(({ targetId }) => this.#host.send('Target.closeTarget', { targetId }).catch(() => {}));
   }
 
+  minimize(): void {
+    this.#setState('minimized');
+  }
+
   /** Enters that state, or leaves it for the normal one. */
-  toggleState(state: Exclude<FrameBounds['windowState'], 'normal'>): void {
-    const { resizable = true, minimizable = true, maximizable = true, fullScreenable = true } = this.options;
-    const allowed = {
-      minimized: minimizable,
-      maximized: resizable && maximizable,
-      fullscreen: resizable && fullScreenable,
-    };
-    if (!allowed[state]) return;
+  toggleState(state: 'maximized' | 'fullscreen'): void {
+    if (this.options.resizable === false) return;
     const current = this.#bounds.windowState;
     // Chromium goes from one special state to another only by way of the normal one.
     if (current !== 'normal') this.#setState('normal');

@@ -25,15 +25,20 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
 
   async function choose(role: WindowItem): Promise<void> {
     host.shell.menus.setApplicationMenu([{ type: 'submenu', label: 'View', items: [{ type: 'standard', role }] }]);
-    await run('0');
     await desktop.activate('Menus');
+    await expect.poll(() => run('document.hasFocus()')).toBe(true);
     await desktop.xdotool('key', 'F10');
     await expect.poll(() => run('document.activeElement.localName')).toBe('kivo-menus');
     await desktop.xdotool('key', 'Return');
   }
 
   test('zoom the page', async () => {
-    for (const [role, percent] of [['zoomIn', 110], ['actualSize', 100], ['zoomOut', 90], ['actualSize', 100]] as const) {
+    for (const [role, percent] of [
+      ['zoomIn', 110],
+      ['actualSize', 100],
+      ['zoomOut', 90],
+      ['actualSize', 100],
+    ] as const) {
       await choose(role);
       await expect.poll(() => run('Math.round(devicePixelRatio * 100)')).toBe(percent);
     }
@@ -59,7 +64,8 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
   test('minimize and close the window', async () => {
     await choose('minimize');
     await expect.poll(() => desktop.findWindows('--name', '^Menus$')).toEqual([]);
-    window.focus();
+    // Restored as from the taskbar, it must take keys again.
+    await desktop.xdotool('windowactivate', window.frameId ?? 0);
     await choose('closeWindow');
     await expect.poll(() => window.isDestroyed).toBe(true);
   });

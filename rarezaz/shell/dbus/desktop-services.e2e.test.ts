@@ -60,7 +60,7 @@ describe.skipIf(!hasDesktop)('on a desktop', () => {
     ]);
     // The panel fetches the new menu in its own time.
     await vi.waitFor(async () => {
-      await desktop.useTrayMenu('Down', 'Return');
+      await desktop.chooseInTray();
       expect(chosen).toContain('new\0');
     });
     expect(new Set(chosen)).toEqual(new Set(['new\0']));

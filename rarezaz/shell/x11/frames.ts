@@ -9,6 +9,8 @@ export interface X11Frame {
   readonly id: number;
   /** The window was moved, resized, shown or hidden. */
   onChange: () => void;
+  /** The window got the keyboard for the first time since it was minimized or hidden. */
+  onRestored: () => void;
   hide(): Promise<void>;
   /** Resolves once the window manager has mapped the window. */
   show(): Promise<void>;
@@ -16,7 +18,7 @@ export interface X11Frame {
   limit(options: WindowOptions): void;
 }
 
-const { PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
+const { FocusChange, PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 /** Predefined atoms. */
 const [ATOM, WM_NAME] = [4, 39];
 /** How long to wait for the window manager. */
@@ -29,6 +31,8 @@ export class X11Frames {
   readonly #frames = new Map<number, X11Frame>();
   /** Callbacks waiting for a window's MapNotify. */
   readonly #appearing = new Map<number, () => void>();
+  /** Our windows that have been unmapped and not focused since. */
+  readonly #unmapped = new Set<number>();
   /** Set while a window is opening. */
   #onNewName: ((id: number) => Promise<void>) | undefined;
 
@@ -44,8 +48,12 @@ export class X11Frames {
       if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
       if (name === 'CreateNotify' || name === 'PropertyNotify') void this.#onNewName?.(wid);
       if (name === 'MapNotify') this.#appearing.get(wid)?.();
-      if (name === 'DestroyNotify') this.#frames.delete(wid);
-      else if (/^(Configure|Map|Unmap)/.test(name)) this.#frames.get(wid)?.onChange();
+      const frame = this.#frames.get(wid);
+      if (!frame) return;
+      if (/^(Configure|Map|Unmap)/.test(name)) frame.onChange();
+      if (name === 'UnmapNotify') this.#unmapped.add(wid);
+      if (name === 'FocusIn' && this.#unmapped.delete(wid)) frame.onRestored();
+      if (name === 'DestroyNotify') for (const known of [this.#frames, this.#unmapped]) known.delete(wid);
     });
   }
 
@@ -83,8 +91,7 @@ export class X11Frames {
     return async () => {
       this.#onNewName = undefined;
       client.ChangeWindowAttributes(this.#root, { eventMask: 0 });
-      // Fails only when the window has closed.
-      await release?.then(show => show()).catch(() => {});
+      (await release)?.();
     };
   }
 
@@ -94,7 +101,8 @@ export class X11Frames {
    */
   async #holdBack(id: number): Promise<() => void> {
     const client = this.#client;
-    const geometry = promisify(client.GetGeometry.bind(client))(id);
+    // Fails only when the window has closed.
+    const geometry = promisify(client.GetGeometry.bind(client))(id).catch(() => ({ xPos: 0, yPos: 0 }));
     const parent = client.AllocID();
     client.CreateWindow(parent, this.#root, 0, 0, 1, 1);
     client.ReparentWindow(id, parent, 0, 0);
@@ -137,12 +145,13 @@ export class X11Frames {
 
   #frame(id: number, pixelRatio: number): X11Frame {
     const client = this.#client;
-    client.ChangeWindowAttributes(id, { eventMask: StructureNotify });
+    client.ChangeWindowAttributes(id, { eventMask: StructureNotify | FocusChange });
     // The window manager drops the maximized and fullscreen state of an unmapped window.
     let state: readonly number[] = [];
     const frame: X11Frame = {
       id,
       onChange: () => {},
+      onRestored: () => {},
       hide: async () => {
         const isMinimized = await this.#atom('_NET_WM_STATE_HIDDEN');
         state = (await this.#numbers(id, await this.#atom('_NET_WM_STATE'))).filter(each => each !== isMinimized);

@@ -9,7 +9,10 @@ declare module 'x11' {
   type Event =
     | { readonly name: 'KeyPress'; readonly keycode: number; readonly buttons: number }
     | { readonly name: 'PropertyNotify'; readonly wid: number; readonly atom: number }
-    | { readonly name: `${'Create' | 'Configure' | 'Map' | 'Unmap' | 'Destroy'}Notify`; readonly wid: number };
+    | {
+        readonly name: 'FocusIn' | `${'Create' | 'Configure' | 'Map' | 'Unmap' | 'Destroy'}Notify`;
+        readonly wid: number;
+      };
 
   interface Client {
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void;
@@ -69,7 +72,10 @@ declare module 'x11' {
   const x11: {
     createClient(callback: Callback<Display>): void;
     readonly eventMask: Readonly<
-      Record<'PropertyChange' | 'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect', number>
+      Record<
+        'FocusChange' | 'PropertyChange' | 'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect',
+        number
+      >
     >;
   };
   export default x11;

@@ -113,13 +113,20 @@ export async function openVirtualDesktop(services: readonly string[] = []) {
 
     clickTray: () => xdotool('mousemove', ...TRAY_ICON, 'click', 1),
 
-    /** Opens the first tray icon's menu and presses these keys in it. */
-    async useTrayMenu(...keys: string[]): Promise<void> {
+    /** Opens the first tray icon's menu and chooses its first enabled item. */
+    async chooseInTray(): Promise<void> {
       const trayWindows = async () => (await findWindows('--class', 'wrapper')).length;
       const before = await trayWindows();
-      await xdotool('mousemove', ...TRAY_ICON, 'click', 3);
-      await vi.waitFor(async () => expect(await trayWindows()).toBeGreaterThan(before));
-      await xdotool('key', ...keys);
+      const isOpen = async () => (await trayWindows()) > before;
+      // The panel ignores the click until it has fetched the menu.
+      await vi.waitFor(async () => {
+        if (!(await isOpen())) await xdotool('mousemove', ...TRAY_ICON, 'click', 3);
+        await vi.waitUntil(isOpen, 3000);
+      });
+      await vi.waitFor(async () => {
+        if (await isOpen()) await xdotool('key', 'Down', 'Return');
+        await vi.waitUntil(async () => !(await isOpen()), 3000);
+      });
     },
 
     /** Waits for a visible window with that title, and gives it the keyboard. */
