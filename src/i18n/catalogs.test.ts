@@ -149,8 +149,9 @@ const LITERAL =
   /\d+(?:\.\d+)?(?!M)|Kivo|Ulvo|PostHog|Markdown|\*{4}|\[1m\]|\$(?=[{\d])|(?<= )\/\w[\w/]*|\b[a-z]+(?:[._][a-z]{2,}|[A-Z][a-z]+)+\b/g;
 
 test.each(translations)('%s keeps the numbers, names and identifiers of each English message', locale => {
-  // The mock-ups' sample data is localized, amounts included.
-  const checked = leaves(en).filter(({ key, isList }) => !isList && !key.startsWith('landing.mock.'));
+  // The mock-ups' sample data is localized, amounts included, and the translated tagline has no subject.
+  const isLocalized = (key: string) => key.startsWith('landing.mock.') || key === 'builder.ulvo.tagline';
+  const checked = leaves(en).filter(({ key, isList }) => !isList && !isLocalized(key));
   const lost = checked.flatMap(({ key }) =>
     (message('en', key).match(LITERAL) ?? [])
       .filter(literal => !message(locale, key).includes(literal))
