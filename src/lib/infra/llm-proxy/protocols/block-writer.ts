@@ -2,6 +2,9 @@ import { textOf } from '#base/records.ts';
 import { withoutSecret } from '#infra/debug.ts';
 import type { OnAnomaly } from '../usage/anomalies.ts';
 import {
+  type AnthropicErrorBody,
+  type AnthropicMessage,
+  type AnthropicUsage,
   anthropicError,
   type ContentBlock,
   type Json,
@@ -22,7 +25,18 @@ interface WriterOptions {
   readonly secret: string;
 }
 
-const encodeAnthropicEvent = (event: { readonly type: string }): string =>
+type AnthropicStreamEvent =
+  | { readonly type: 'message_start'; readonly message: AnthropicMessage }
+  | { readonly type: 'content_block_start'; readonly index: number; readonly content_block: ContentBlock }
+  | { readonly type: 'content_block_delta'; readonly index: number; readonly delta: BlockDelta }
+  | { readonly type: 'content_block_stop'; readonly index: number }
+  | { readonly type: 'message_delta'; readonly delta: MessageEnd; readonly usage: AnthropicUsage }
+  | { readonly type: 'message_stop' }
+  | AnthropicErrorBody;
+
+type MessageEnd = Pick<AnthropicMessage, 'stop_reason' | 'stop_sequence'>;
+
+const encodeAnthropicEvent = (event: AnthropicStreamEvent): string =>
   `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`;
 
 /** Writes the events of one Anthropic message: its start, numbered content blocks with their deltas, and its end. */
@@ -92,7 +106,7 @@ export class BlockWriter {
     this.#emit({ type: 'message_stop' });
   }
 
-  #emit<Event extends { readonly type: string }>(event: Event): void {
+  #emit(event: AnthropicStreamEvent): void {
     this.#output += encodeAnthropicEvent(event);
   }
 }

@@ -4,6 +4,17 @@ import type { Effort } from '../providers/effort.ts';
 import type { Json } from './anthropic.ts';
 import { blockTexts } from './request-blocks.ts';
 
+export interface AnthropicMessagesRequest {
+  readonly model: string;
+  readonly system: string;
+  readonly messages: readonly RequestMessage[];
+  readonly maxTokens: number | undefined;
+  readonly sampling: { readonly temperature?: number; readonly top_p?: number };
+  /** Already mapped to OpenAI's levels. */
+  readonly effort: (typeof EFFORT_TO_REASONING)[Effort] | undefined;
+  readonly stream: boolean;
+}
+
 export interface RequestMessage {
   readonly role: 'user' | 'assistant';
   readonly content: string | readonly Json[];
@@ -28,7 +39,7 @@ const EFFORT_TO_REASONING = {
 const TOOL_CHOICES = { auto: 'auto', any: 'required', none: 'none', tool: 'required' } as const;
 
 /** A member of the wrong type counts as absent. */
-export function readRequest(request: Json) {
+export function readRequest(request: Json): AnthropicMessagesRequest {
   const { max_tokens: maxTokens, temperature, top_p } = request;
   return {
     model: textOf(request.model),
