@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { constants, deflateRawSync } from 'node:zlib';
 import { strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
@@ -9,6 +8,7 @@ import type { ServiceApp } from '#demo-service/service-state.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { dropConnection } from '#test/fakes/cloud-service.ts';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
+import { zipBomb } from '#test/support/zip-bomb.ts';
 import { installFromCloud, installPackage } from './installer.ts';
 
 const MIB = 1024 * 1024;
@@ -42,17 +42,6 @@ const repack = (entries: Record<string, Uint8Array>) => zipSync({ ...unzipSync(p
 const withAsset = (name: string, size = 1) =>
   pack({ assets: new Map([...app.assets, [name, { bytes: new Uint8Array(size), mimeType: '' }]]) });
 
-/** 257 MiB in one entry that claims to hold a single byte. */
-function bomb(): Uint8Array {
-  const megabyte = deflateRawSync(new Uint8Array(MIB), { finishFlush: constants.Z_FULL_FLUSH });
-  const stream = Buffer.concat([...Array.from({ length: 257 }, () => megabyte), deflateRawSync('')]);
-  const archive = Buffer.from(zipSync({ ...unzipSync(pack()), 'assets/logo.svg': [stream, { level: 0 }] }));
-  const centralHeader = archive.lastIndexOf('assets/logo.svg') - 46;
-  archive.writeUInt16LE(8, centralHeader + 10);
-  archive.writeUInt32LE(1, centralHeader + 24);
-  return archive;
-}
-
 const manyFiles = () =>
   Object.fromEntries(Array.from({ length: 10_000 }, (_, index) => [`f${index}`, new Uint8Array()]));
 
@@ -74,7 +63,7 @@ describe('a package file', () => {
     ['has an unlisted file', () => repack({ 'run.sh': strToU8('') }), 'invalid', 'unlisted file in package: run.sh'],
     ['has ../ in a name', () => withAsset('../../x'), 'invalid', 'invalid asset name: ../../x'],
     ['has an oversized asset', () => withAsset('film.mp4', 50 * MIB + 1), 'invalid', 'asset is too large: film.mp4'],
-    ['is a bomb', bomb, 'invalid', 'package is too large'],
+    ['is a bomb', () => zipBomb('assets/logo.svg', unzipSync(pack())), 'invalid', 'package is too large'],
     ['has too many entries', () => repack(manyFiles()), 'invalid', 'package is too large'],
     [
       'has a foreign signature',

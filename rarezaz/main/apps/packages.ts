@@ -3,10 +3,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 import { sha256Hex } from '#infra/sha256.ts';
+import { ZipLimitError, type ZipLimits, ZipReader } from '#infra/zip-reader.ts';
 import { MAX_ASSET_BYTES } from '#modules/apps/assets/quotas.ts';
 import { isValidAssetName } from '#modules/apps/assets/service.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
-import { ZipLimitError, type ZipLimits, ZipReader } from './zip-reader.ts';
 
 export interface PackageManifest {
   readonly format: 1;

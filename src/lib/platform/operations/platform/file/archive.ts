@@ -1,27 +1,29 @@
-// Zip bomb protection: an untrusted archive's declared sizes are checked before anything is unpacked.
+// Office documents are ZIP archives from untrusted sources, so they are only ever unpacked within a size limit.
+import { type ZipLimits, ZipReader } from '#infra/zip-reader.ts';
 
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
-const ZIP_START = [0x50, 0x4b];
+const LIMITS: ZipLimits = { maxBytes: 256 * 1024 * 1024, maxEntries: 10_000 };
+/** Leaves out images, and nested archives, which the workbook parser would unpack too. */
+const WORKBOOK_PART = /\.(xml|rels|bin|vml)$/i;
 
-/** Throws if the archive would unpack to more than the limit. Files that aren't ZIP archives pass. */
-export async function assertUnpackable(bytes: Uint8Array): Promise<void> {
-  if (!ZIP_START.every((byte, index) => bytes[index] === byte)) return;
-  let size = 0;
-  const { unzipSync } = await import('fflate');
-  unzipSync(bytes, {
-    filter(entry) {
-      size += entry.originalSize;
-      return false;
-    },
-  });
-  if (size > MAX_UNPACKED_BYTES) throw new Error(`the file unpacks to ${size} bytes, more than can be read`);
-}
-
-/** Unpacks one entry. Throws if it is missing or corrupt. */
+/** Unpacks one entry. Throws if it is missing, corrupt or too large. */
 export async function readArchiveEntry(bytes: Uint8Array, name: string): Promise<Uint8Array> {
-  await assertUnpackable(bytes);
-  const { unzipSync } = await import('fflate');
-  const entry = unzipSync(bytes, { filter: entry => entry.name === name })[name];
+  const entry = await new ZipReader(bytes, LIMITS).read(name);
   if (!entry) throw new Error(`the archive has no entry ${name}`);
   return entry;
+}
+
+/**
+ * Repacks a zipped workbook without compression, because the parser inflates without a limit, on the main thread.
+ * Other formats are returned unchanged.
+ */
+export async function inflateWorkbook(bytes: Uint8Array): Promise<Uint8Array> {
+  if (String.fromCharCode(...bytes.subarray(0, 2)) !== 'PK') return bytes;
+  const zip = new ZipReader(bytes, LIMITS);
+  const parts: Record<string, Uint8Array> = {};
+  for (const name of zip.names) {
+    const part = WORKBOOK_PART.test(name) && (await zip.read(name));
+    if (part) parts[name] = part;
+  }
+  const { zipSync } = await import('fflate');
+  return zipSync(parts, { level: 0 });
 }

@@ -7,6 +7,7 @@ import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import { cidFont, pdf } from '#test/documents/pdf.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import { zipBomb } from '#test/support/zip-bomb.ts';
 import { installRarezazHost, type RarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { wordXmlToText } from './document-text.ts';
 
@@ -199,11 +200,13 @@ test.each<[string, string | null, string | Uint8Array, string, string]>([
   await expect(call('extractText', [name, type, content])).rejects.toEqual(refusal);
 });
 
-test('an archive that says it unpacks to gigabytes is not unpacked', async () => {
-  const bomb = Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:p>Hi</w:p>') }, { level: 0 }));
-  bomb.writeUInt32LE(0x7fffffff, bomb.indexOf('PK\x01\x02') + 24);
+test('a zip bomb is refused, whatever sizes it declares', async () => {
+  const bomb = zipBomb('word/document.xml');
   await expect(call('extractText', ['a.docx', null, bomb])).rejects.toMatchObject({ code: 'file_unsupported_format' });
-  await expect(call('parseExcel', ['a.xlsx', null, bomb])).rejects.toThrow('unpacks to 2147483647 bytes');
+  await expect(call('parseExcel', ['a.xlsx', null, bomb])).rejects.toThrow('too large when unpacked');
+  // The parser would unpack an archive of this name, without the limit.
+  const nested = zipSync({ 'Index.zip': new Uint8Array(workbook({ Inner: [['a']] })) });
+  await expect(call('parseExcel', ['a.xlsx', null, nested])).rejects.toThrow();
 });
 
 test('a long text is paged, and only readable by its own app', async () => {

@@ -1,7 +1,7 @@
 // Parses spreadsheets into headers and one record per row.
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
 import csv from 'papaparse';
-import { assertUnpackable } from './archive.ts';
+import { inflateWorkbook } from './archive.ts';
 import { decodeText } from './decode-text.ts';
 
 export interface SpreadsheetOptions {
@@ -74,11 +74,10 @@ async function readWorkbook(
   { sheet, coerceDates }: SpreadsheetOptions,
   warnings: string[],
 ): Promise<Sheet> {
-  await assertUnpackable(bytes);
   const { read, utils } = await import('@e965/xlsx');
   // Without UTC the dates would shift with the machine's time zone.
   const options = { cellDates: coerceDates, UTC: true, dense: true, raw: isMarkup(bytes) };
-  const { SheetNames: names, Sheets: sheets, bookType } = read(bytes, options);
+  const { SheetNames: names, Sheets: sheets, bookType } = read(await inflateWorkbook(bytes), options);
   const [first] = names;
   if (first === undefined) {
     warnings.push('workbook has no sheets');

@@ -25,6 +25,7 @@ const METHODS = { stored: 0, deflated: 8 };
 const IN_ZIP64 = 0xffffffff;
 
 const inflate = promisify(inflateRaw);
+const tooLarge = () => new ZipLimitError('the archive is too large when unpacked');
 
 /** Throws a `ZipLimitError` when a limit is exceeded, and other errors for a malformed archive. */
 export class ZipReader {
@@ -38,7 +39,7 @@ export class ZipReader {
     this.#bytesLeft = maxBytes;
     let at = centralDirectoryOffset(archive);
     for (let count = 1; archive.readUInt32LE(at) === SIGNATURES.central; count++) {
-      if (count > maxEntries) throw new ZipLimitError('too many entries');
+      if (count > maxEntries) throw new ZipLimitError('the archive has too many entries');
       const nameEnd = at + 46 + archive.readUInt16LE(at + 28);
       const extraEnd = nameEnd + archive.readUInt16LE(at + 30);
       const name = archive.toString('utf8', at + 46, nameEnd);
@@ -58,7 +59,7 @@ export class ZipReader {
     if (!entry) return undefined;
     const bytes = await this.#unpack(entry);
     this.#bytesLeft -= bytes.byteLength;
-    if (this.#bytesLeft < 0) throw new ZipLimitError('too many bytes');
+    if (this.#bytesLeft < 0) throw tooLarge();
     return bytes;
   }
 
@@ -70,7 +71,7 @@ export class ZipReader {
     if (method === METHODS.stored) return data;
     if (method !== METHODS.deflated) throw new Error(`unsupported compression method ${method}`);
     return inflate(data, { maxOutputLength: this.#bytesLeft + 1, chunkSize: 64 * 1024 }).catch(error => {
-      throw error.code === 'ERR_BUFFER_TOO_LARGE' ? new ZipLimitError('too many bytes') : error;
+      throw error.code === 'ERR_BUFFER_TOO_LARGE' ? tooLarge() : error;
     });
   }
 }
