@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 
 /** Extensions that an OS executes or installs on open. One list for all platforms, so that apps behave the same everywhere. */
 const PROGRAM_EXTENSIONS = [
@@ -13,6 +14,8 @@ const PROGRAM_EXTENSIONS = [
   'workflow',
   // Linux
   'appimage deb desktop flatpak flatpakref rpm run sh snap',
+  // This host installs and starts an app package that is opened.
+  PACKAGE_FILE_TYPE.extension,
 ].join(' ');
 
 // Windows ignores trailing dots and spaces, and a colon starts an alternate data stream.

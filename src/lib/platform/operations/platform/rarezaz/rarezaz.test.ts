@@ -290,7 +290,7 @@ test('URLs and documents are opened, other schemes and programs are not', async 
   writeFileSync(inDocuments('Bundle/Contents/Info.plist'), '');
   symlinkSync(program, inDocuments('readme.txt'));
   const names = ['tool', 'native', 'Bundle', 'readme.txt', 'x.DESKTOP', 'x.exe. .', 'x.cmd:y', 'Some.app'];
-  names.push('x.deb', 'x.rpm', 'x.flatpak', 'x.snap');
+  names.push('x.deb', 'x.rpm', 'x.flatpak', 'x.snap', 'x.kivoapp');
   for (const name of names.slice(4)) writeFileSync(inDocuments(name), '');
   for (const name of names) {
     const path = inDocuments(name);
