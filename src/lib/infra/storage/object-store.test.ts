@@ -41,7 +41,7 @@ function bucket(): BucketBinding & { types: (string | undefined)[] } {
 test('an object is readable by its locator until it is deleted', async () => {
   const binding = bucket();
   for (const store of [new FsObjectStore(join(root, 'files')), new R2ObjectStore(binding)]) {
-    const view = new Uint8Array([0, ...bytes, 0]).subarray(1, -1);
+    const view = Buffer.from([0, ...bytes, 0]).subarray(1, -1);
     const object = { tenantId: 'device-1', objectId: 'asset/7.thumb', bytes: view, contentType: 'image/webp' };
     const { locator } = await store.put(object);
     expect(locator).toBe('device-1/asset/7.thumb');

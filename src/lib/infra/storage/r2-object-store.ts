@@ -17,8 +17,9 @@ export class R2ObjectStore implements ObjectStore {
 
   async put({ tenantId, objectId, bytes, contentType }: StoredObject): Promise<{ locator: string }> {
     const locator = `${tenantId}/${objectId}`;
-    // Copy: the array may be a view into a larger buffer, and the bucket would store the whole buffer.
-    await this.#bucket.put(locator, bytes.slice(), contentType ? { httpMetadata: { contentType } } : undefined);
+    // The bucket would store the whole buffer behind a view, so copy it. `slice` doesn't copy a `Buffer`.
+    const copy = new Uint8Array(bytes);
+    await this.#bucket.put(locator, copy, contentType ? { httpMetadata: { contentType } } : undefined);
     return { locator };
   }
 
