@@ -5,6 +5,7 @@ import { ownField } from '#base/records.ts';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
+import { asDiskFullError } from '#infra/db/statement-errors.ts';
 import { type AppScope, ensureCollection, findCollection, newCollection } from '#modules/apps/collections/registry.ts';
 import {
   collectionTable,
@@ -31,10 +32,10 @@ export async function applyDeclaredCollections(app: AppScope, declared: AppData[
 async function createSeeded(app: AppScope, name: string, seed: readonly Row[]): Promise<void> {
   const collection = newCollection(app, name);
   const rows = seed.map(row => Object.fromEntries(Object.entries(row).filter(([key]) => !isRowAuditKey(key))));
-  await atomicWrite(handle => [
-    handle.insert(collections).values(collection),
-    statement(createTableSql(collection.id)),
-    statement(insertRowsSql(collection.id, rows)),
+  await transaction([
+    db.insert(collections).values(collection).getSQL(),
+    createTableSql(collection.id),
+    insertRowsSql(collection.id, rows),
   ]);
 }
 
@@ -50,10 +51,10 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
     if (existing.has(index)) continue;
     try {
       // A query may have created a plain index with this name. The rollback restores it if the rows clash.
-      await atomicWrite(() => [
-        statement(createTableSql(collectionId)),
-        statement(sql`DROP INDEX IF EXISTS ${sql.identifier(index)}`),
-        statement(sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${jsonExtractSql(field)})`),
+      await transaction([
+        createTableSql(collectionId),
+        sql`DROP INDEX IF EXISTS ${sql.identifier(index)}`,
+        sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${jsonExtractSql(field)})`,
       ]);
     } catch (error) {
       if (!asExpectedAppDataError(error)) throw error;
@@ -69,9 +70,9 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
 export async function replaceCopiedRows(app: AppScope, name: string, rows: readonly Row[]): Promise<number> {
   const { id } = await ensureCollection(app, name);
   const isOwn = sql`${jsonExtractSql('_createdBy')} IS ${app.tenantId} OR ${jsonExtractSql('_updatedBy')} IS ${app.tenantId}`;
-  const [, inserted] = await atomicWrite(() => [
-    statement(sql`DELETE FROM ${sql.raw(collectionTable(id))} WHERE NOT (${isOwn})`),
-    statement(insertRowsSql(id, rows)),
+  const [, inserted] = await transaction([
+    sql`DELETE FROM ${sql.raw(collectionTable(id))} WHERE NOT (${isOwn})`,
+    insertRowsSql(id, rows),
   ]);
   return inserted ?? 0;
 }
@@ -88,5 +89,12 @@ function insertRowsSql(collectionId: string, rows: readonly Row[]): SQL {
     SELECT value ->> 0, value ->> 1, value ->> 2, ${now}, ${now} FROM json_each(${JSON.stringify(values)})`;
 }
 
-/** Defers raw SQL for `atomicWrite`. On the device, collection tables live in the platform database. */
-const statement = (query: SQL) => ({ run: () => db.run(query) });
+/** Returns the number of rows that each query changed. On the device, collection tables live in the platform database. */
+async function transaction(queries: readonly SQL[]): Promise<number[]> {
+  try {
+    return await atomicWrite(handle => queries.map(query => ({ run: () => handle.run(query) })));
+  } catch (error) {
+    // The message of a failed raw query is its SQL text, which the user would be shown.
+    throw asDiskFullError(error) ?? error;
+  }
+}

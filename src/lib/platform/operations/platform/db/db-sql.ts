@@ -1,5 +1,5 @@
-import type { SQL } from 'drizzle-orm';
-import { sql } from 'drizzle-orm';
+import { type SQL, sql } from 'drizzle-orm';
+import { collectMessage } from '#infra/errors.ts';
 import {
   ensureCompositeIndex,
   isIndexableField,
@@ -100,6 +100,6 @@ export async function ensureQueryIndex(
     if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
       ensuredQueryIndexes.add(key);
   } catch (error) {
-    console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, (error as Error).message);
+    console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
   }
 }
