@@ -26,6 +26,7 @@ function asText(data: unknown): string {
   try {
     return JSON.stringify(data) ?? String(data);
   } catch {
+    // A cycle or a BigInt.
     return String(data);
   }
 }

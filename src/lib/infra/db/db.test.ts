@@ -10,7 +10,7 @@ import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
-import { atomicWrite, db, writeLightly } from './db.ts';
+import { atomicWrite, db, writeUnflushed } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
@@ -108,19 +108,19 @@ test('column values round-trip through a local and a cloud database', async () =
   }
 });
 
-test('only writeLightly skips fsync', async () => {
+test('only writeUnflushed skips fsync', async () => {
   data = openPlatformData();
   const level = () => Object.values(data?.sqlite.prepare('PRAGMA synchronous').get() ?? {});
   const levels: unknown[] = [];
-  await writeLightly({ run: () => levels.push(...level()) });
+  await writeUnflushed({ run: () => levels.push(...level()) });
   const failing = { run: () => Promise.reject(new Error('lost')) };
   const broken = () => {
     throw new Error('full');
   };
-  await expect(writeLightly({ run: broken })).rejects.toThrow('full');
+  await expect(writeUnflushed({ run: broken })).rejects.toThrow('full');
   expect([...levels, ...level()]).toEqual([1, 2]);
   await runWithRequestContext({ db: createD1Db(cloudBinding()) }, async () => {
-    await expect(writeLightly(failing)).rejects.toThrow('lost');
+    await expect(writeUnflushed(failing)).rejects.toThrow('lost');
   });
 });
 

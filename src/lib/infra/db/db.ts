@@ -54,7 +54,7 @@ function changedRows(result: unknown): number {
 }
 
 /** Runs a non-critical write without fsync. It survives a process crash, but may be lost in a power cut. */
-export async function writeLightly(statement: Runnable): Promise<void> {
+export async function writeUnflushed(statement: Runnable): Promise<void> {
   const { runUnflushed } = db;
   await (runUnflushed ? runUnflushed(statement) : statement.run());
 }

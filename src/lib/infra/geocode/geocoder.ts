@@ -2,6 +2,7 @@
 // rate-limited as the service's usage policy demands.
 import { setTimeout as delay } from 'node:timers/promises';
 import { eq } from 'drizzle-orm';
+import { clamp } from '#base/clamp.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { parseJson } from '#base/records.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
@@ -42,7 +43,7 @@ export class Geocoder {
   async geocodePlace(text: string, options: GeocodeOptions = {}): Promise<GeocodeMatch[]> {
     const query = text.trim();
     if (query === '') return [];
-    const limit = Math.min(Math.max(options.limit ?? 3, 1), MAX_LIMIT);
+    const limit = clamp(options.limit ?? 3, 1, MAX_LIMIT);
     const language = options.language?.trim() || 'en';
     const key = normalizeGeocodeKey(query, language);
     const matches = (await readCache(key)) ?? (await this.#queryUpstreams(key, query, language));
@@ -51,7 +52,7 @@ export class Geocoder {
 
   async #queryUpstreams(key: string, query: string, language: string): Promise<GeocodeMatch[]> {
     let failure: unknown;
-    for (const upstream of this.#upstreams()) {
+    for (const upstream of this.#geocodeUpstreams()) {
       let matches: GeocodeMatch[];
       try {
         matches = await this.#query(upstream, query, language);
@@ -66,7 +67,7 @@ export class Geocoder {
   }
 
   /** The configured service, then the public one. Only the first gets the key. */
-  #upstreams(): Upstream[] {
+  #geocodeUpstreams(): Upstream[] {
     const baseUrl = (process.env.GEOCODER_BASE_URL ?? this.#defaultBaseUrl).replace(/\/$/, '');
     if (baseUrl === this.#defaultBaseUrl) return [{ baseUrl, provider: 'nominatim' }];
     return [
@@ -81,6 +82,7 @@ export class Geocoder {
     const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${asked}${withKey}`);
     const { ok, status } = response;
     const body: unknown = await response.json().catch(error => {
+      // An error response need not be JSON; its status is reported below.
       if (ok) throw error;
     });
     if ((ok || status === 404) && isUnableToGeocodeBody(body)) return [];

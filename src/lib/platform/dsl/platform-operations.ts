@@ -14,7 +14,8 @@ export interface PlatformOperationFacts<Name extends string = string> {
   readonly servedBy: 'host' | 'service';
 }
 
-const desktop = { since: '1.3.0', targets: ['rarezaz'], servedBy: 'host' } as const;
+const RAREZAZ_OPS_SINCE = '1.3.0';
+const desktop = { since: RAREZAZ_OPS_SINCE, targets: ['rarezaz'], servedBy: 'host' } as const;
 
 const FACTS = [
   { name: 'platform.db.query', effect: 'read', servedBy: 'host' },

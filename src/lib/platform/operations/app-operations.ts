@@ -1,5 +1,7 @@
 // Adapts an app's own operations to the `OperationDefinition` shape. Their bodies run in the control plane.
+
 import { z } from 'zod';
+import { errorMessage } from '#base/error-message.ts';
 import { loadEffectiveSpec } from '#modules/apps/load.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { AppOperationSpec } from '../dsl/document/operations.ts';
@@ -28,7 +30,7 @@ function buildRecords({ operations = {} }: AppSpec): readonly OperationDefinitio
     try {
       return [toRecord(name, operation)];
     } catch (error) {
-      console.warn(`[kivo] app operation '${name}' failed to load: ${(error as Error).message}`);
+      console.warn(`[kivo] app operation '${name}' failed to load: ${errorMessage(error)}`);
       return [];
     }
   });

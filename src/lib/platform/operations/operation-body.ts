@@ -1,7 +1,9 @@
 // Static validation of an operation body: it must be a single async function and may not reference the network, the
 // process or code generation. The sandbox is safe without this check except for `import()`: Node rejects that with a
 // host-realm error, so it has to be refused here, on the AST.
+
 import { type AnyNode, type Expression, type Identifier, parse, tokTypes } from 'acorn';
+import { errorMessage } from '#base/error-message.ts';
 import { buildOpFunctionSource } from './op-module/body-source.ts';
 
 export const RESTRICTED_GLOBALS: ReadonlySet<string> = new Set([
@@ -37,7 +39,7 @@ export function validateOperationBody(body: string): BodyCheck {
     tryCompile(body);
     return { ok: true };
   } catch (error) {
-    return { ok: false, error: (error as Error).message };
+    return { ok: false, error: errorMessage(error) };
   }
 }
 
@@ -83,7 +85,7 @@ export function findRestrictedOperationUse(body: string): string | undefined {
   try {
     return findRestrictedUse(parseOperationExpression(body), []);
   } catch (error) {
-    return (error as Error).message;
+    return errorMessage(error);
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '#base/error-message.ts';
 import { sanitizeError } from '#infra/errors.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
@@ -15,7 +16,7 @@ export async function answerCall(
   try {
     envelope = await facade.dispatch(method, readBounded(params, limits));
   } catch (error) {
-    envelope = { ok: false, error: (error as Error).message };
+    envelope = { ok: false, error: errorMessage(error) };
   }
   try {
     const answer = JSON.stringify(envelope);

@@ -1,3 +1,4 @@
+import { errorMessage } from '#base/error-message.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
 
@@ -32,6 +33,10 @@ export function readBounded(text: Json | undefined, { maxTextLength, maxParsedBy
 const QUOTE = 34;
 const COMMA = 44;
 const BACKSLASH = 92;
+const OPEN_BRACKET = 91;
+const CLOSE_BRACKET = 93;
+const OPEN_BRACE = 123;
+const CLOSE_BRACE = 125;
 
 /**
  * The nesting depth of a JSON text, and an estimate of how many more bytes it takes once parsed (`{}` grows about
@@ -41,17 +46,17 @@ export function measure(text: Json): { depth: number; growth: number } {
   let growth = 0;
   let depth = 0;
   let level = 0;
-  let isInText = false;
+  let isInString = false;
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at);
-    if (code === QUOTE) isInText = !isInText;
-    else if (isInText) {
+    if (code === QUOTE) isInString = !isInString;
+    else if (isInString) {
       if (code === BACKSLASH) at++;
     } else if (code === COMMA) growth += 20;
-    else if (code === 91 || code === 123) {
+    else if (code === OPEN_BRACKET || code === OPEN_BRACE) {
       growth += 100;
       if (++level > depth) depth = level;
-    } else if (code === 93 || code === 125) level--;
+    } else if (code === CLOSE_BRACKET || code === CLOSE_BRACE) level--;
   }
   return { depth, growth };
 }
@@ -69,6 +74,6 @@ export function readEnvelope(text: Json, limits: SizeLimits): OpEnvelope {
       ...(expected === true && { expected }),
     };
   } catch (error) {
-    return { ok: false, error: `The operation's result can't be used: ${(error as Error).message}` };
+    return { ok: false, error: `The operation's result can't be used: ${errorMessage(error)}` };
   }
 }

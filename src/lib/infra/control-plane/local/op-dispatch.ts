@@ -1,5 +1,4 @@
 // Dispatches a body's calls to platform operations.
-
 import { fieldAt } from '#base/records.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
 import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';

@@ -1,9 +1,9 @@
 // The steps before and after running an app's own operation: authorization, and turning the envelope into a result or
 // an error.
-import { hash } from 'node:crypto';
 import { ownField } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
+import { sha256Hex } from '#infra/sha256.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
 import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access/access.ts';
@@ -88,7 +88,7 @@ function checkedBody(op: AppOperationSpec): CheckedBody {
   if (known) return known;
   const body = (op.body ?? '').trim();
   const check = validateOperationBody(body);
-  const made = { body, codeHash: hash('sha256', body), refusal: check.ok ? undefined : check.error };
+  const made = { body, codeHash: sha256Hex(body), refusal: check.ok ? undefined : check.error };
   if (Object.isFrozen(op)) checked.set(op, made);
   return made;
 }

@@ -71,6 +71,7 @@ async function isAdmin(userId: string): Promise<boolean> {
   try {
     return (await db.select({ role: users.role }).from(users).where(eq(users.id, userId)).get())?.role === 'admin';
   } catch {
+    // A failed lookup grants nothing.
     return false;
   }
 }
@@ -78,6 +79,7 @@ async function isAdmin(userId: string): Promise<boolean> {
 /** The limit is currently the same for all plans, although the message names the plan. */
 export async function assertSizeAllowed(ownerId: string, size: number): Promise<void> {
   if (size <= MAX_ASSET_BYTES) return;
+  // The plan only appears in the message, so a failed lookup must not hide the refusal.
   const plan = await getUserPlanCode(ownerId).catch(() => 'unknown');
   const message = `Asset exceeds per-file cap of ${MAX_ASSET_BYTES} bytes (plan: ${plan})`;
   throw new AssetServiceError('ASSET_TOO_LARGE', message, { size, max: MAX_ASSET_BYTES, plan });

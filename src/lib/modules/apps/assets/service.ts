@@ -79,6 +79,7 @@ async function storeObjects(id: string, { tenantId, bytes, mimeType }: AssetInpu
   const { locator: path } = await store.put({ tenantId, objectId, bytes, contentType: mimeType ?? undefined });
   const thumbnail = await generateThumbnail(bytes, mimeType);
   const thumb = thumbnail && { tenantId, objectId: `${objectId}.thumb`, bytes: thumbnail, contentType: 'image/webp' };
+  // Thumbnails are optional, so one that can't be stored doesn't fail the write.
   const thumbPath = thumb
     ? await store
         .put(thumb)

@@ -16,7 +16,7 @@ interface Sharding {
 const mappings = new D1ShardMappingStore();
 let current: Sharding | undefined;
 
-function shardingFor(list: string | undefined): Sharding {
+function shardRouterFor(list: string | undefined): Sharding {
   if (current && current.list === list) return current;
   const topology = parseShardTopology(list);
   current = { list, topology, router: new ShardRouter(topology.shards, mappings, topology.assignable) };
@@ -26,7 +26,7 @@ function shardingFor(list: string | undefined): Sharding {
 export async function getCollectionDb(appId: string): Promise<Db> {
   const env = getContextEnv() ?? getKivoCloudflareEnv() ?? {};
   const list = env.KIVO_APP_DATA_SHARDS;
-  const { topology, router } = shardingFor(typeof list === 'string' ? list : process.env.KIVO_APP_DATA_SHARDS);
+  const { topology, router } = shardRouterFor(typeof list === 'string' ? list : process.env.KIVO_APP_DATA_SHARDS);
   const shard = await router.resolveShardId(appId);
   if (shard === DEFAULT_SHARD) return activeDb();
   const name = topology.bindingByShard.get(shard);

@@ -1,7 +1,7 @@
 // Session logs for app owners: one row per call, with a result preview or the error.
 import { randomUUID } from 'node:crypto';
 import { desc, eq } from 'drizzle-orm';
-import { db, writeLightly } from '#infra/db/db.ts';
+import { db, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
 import { notifyAppError } from '#modules/notifications/app-errors.ts';
@@ -63,7 +63,7 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const { tenantId: ownerId, status = 'ok', durationMs = null, ...rest } = entry;
   const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
   // No fsync: every call waits for this write, including read-only calls.
-  await writeLightly(db.insert(sessionLogs).values(row));
+  await writeUnflushed(db.insert(sessionLogs).values(row));
   if (status === 'error' && concernsOwner(entry)) {
     const { operation, agentName, error } = entry.payload;
     await notifyAppError({

@@ -6,7 +6,11 @@ import { db } from '#infra/db/db.ts';
 import { innerAgentSessionEntries, sdkSessionEntries, skillBuilderSessionEntries } from '#infra/db/schema.ts';
 import { replayEntries, type TranscriptEntry, type UiMessage } from '#platform/agent/transcript-replay.ts';
 
-export type EntryTable = typeof innerAgentSessionEntries | typeof sdkSessionEntries | typeof skillBuilderSessionEntries;
+export const BUILDER_ENTRY_TABLE = sdkSessionEntries;
+export const INNER_AGENT_ENTRY_TABLE = innerAgentSessionEntries;
+export const SKILL_BUILDER_ENTRY_TABLE = skillBuilderSessionEntries;
+
+export type EntryTable = typeof BUILDER_ENTRY_TABLE | typeof INNER_AGENT_ENTRY_TABLE | typeof SKILL_BUILDER_ENTRY_TABLE;
 
 export interface TranscriptKey {
   readonly sessionId: string;
@@ -62,9 +66,9 @@ export function createKivoSessionStore(table: EntryTable): EntryStore {
   };
 }
 
-export const builderSessionStore = createKivoSessionStore(sdkSessionEntries);
-export const innerAgentSessionStore = createKivoSessionStore(innerAgentSessionEntries);
-export const skillBuilderSessionStore = createKivoSessionStore(skillBuilderSessionEntries);
+export const builderSessionStore = createKivoSessionStore(BUILDER_ENTRY_TABLE);
+export const innerAgentSessionStore = createKivoSessionStore(INNER_AGENT_ENTRY_TABLE);
+export const skillBuilderSessionStore = createKivoSessionStore(SKILL_BUILDER_ENTRY_TABLE);
 
 /** The position after a transcript's last entry. */
 export async function nextPosition(table: EntryTable, key: TranscriptKey): Promise<number> {
@@ -84,7 +88,7 @@ export async function appendInnerAgentUserPrompt(
   key: TranscriptKey,
   text: string,
 ): Promise<{ remove(): Promise<void> }> {
-  const table = innerAgentSessionEntries;
+  const table = INNER_AGENT_ENTRY_TABLE;
   const uuid = `kivo-${randomUUID()}`;
   const position = await nextPosition(table, key);
   const payload = { type: 'kivo:user-prompt', text };

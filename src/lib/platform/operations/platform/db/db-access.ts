@@ -25,7 +25,7 @@ import type { OperationContext } from '#platform/operations/operation.ts';
 interface AccessRule {
   readonly action: CollectionAction;
   /** A caller denied by the rules can still access the rows assigned to them. */
-  readonly assigned?: true;
+  readonly allowAssignee?: true;
   /** May access all viewers' partitions of a per-user collection, if the app's rules allow it. */
   readonly allOwners?: true;
   /** Without a viewer, a per-user collection reads as empty instead of throwing. */
@@ -33,11 +33,11 @@ interface AccessRule {
 }
 
 const ACCESS = {
-  query: { action: 'read', assigned: true, allOwners: true, emptyWithoutViewer: true },
-  aggregate: { action: 'read', assigned: true, allOwners: true, emptyWithoutViewer: true },
+  query: { action: 'read', allowAssignee: true, allOwners: true, emptyWithoutViewer: true },
+  aggregate: { action: 'read', allowAssignee: true, allOwners: true, emptyWithoutViewer: true },
   insert: { action: 'create' },
-  update: { action: 'update', assigned: true, allOwners: true },
-  increment: { action: 'update', assigned: true },
+  update: { action: 'update', allowAssignee: true, allOwners: true },
+  increment: { action: 'update', allowAssignee: true },
   delete: { action: 'delete', allOwners: true },
 } satisfies Record<string, AccessRule>;
 
@@ -52,7 +52,7 @@ export interface RowAccess {
   /** Conditions added to the call's own filter. */
   readonly limits: readonly SQL[];
   /** Throws if a caller who only has access as the assignee tries to change the assignment. */
-  assertWritable(fields: readonly string[]): void;
+  assertAssigneeFieldUntouched(fields: readonly string[]): void;
 }
 
 /** Checks the call against the app's rules. Returns undefined if the caller can't have any rows. */
@@ -64,15 +64,14 @@ export async function openCollection(
 ): Promise<RowAccess | undefined> {
   const rule: AccessRule = ACCESS[operation];
   const access = context.access ?? (await resolveAccessContext(context));
-  const assigneeField = assertAllowed(collection, rule, access, context);
-  const allOwners = rule.allOwners === true && allOwnersAsked && mayAccessAllOwners(collection, access, context);
+  const assigneeField = collectionRowGate(collection, rule, access, context);
+  const allOwners = rule.allOwners === true && allOwnersAsked && allowAllOwners(collection, access, context);
   const { viewer } = context;
 
   let ownerKey: string | undefined;
   if (collection.scope === 'user' && !allOwners) {
     if (!viewer && rule.emptyWithoutViewer) return undefined;
-    if (!viewer) throw perUserRequiresViewer(collection.name);
-    ownerKey = viewerOwnerKey(viewer);
+    ownerKey = requirePerUserKey(collection, context);
   }
 
   const limits: SQL[] = [];
@@ -88,7 +87,7 @@ export async function openCollection(
     ownerKey,
     allOwners,
     limits,
-    assertWritable(fields) {
+    assertAssigneeFieldUntouched(fields) {
       if (assigneeField === null || !fields.includes(assigneeField)) return;
       const why = `permission denied: you can update the '${collection.name}' rows assigned to you, but not their '${assigneeField}' field (the assignment)`;
       throw new ExpectedError(why, 'assignee_field_locked');
@@ -97,16 +96,16 @@ export async function openCollection(
 }
 
 /** Returns the assignee field if the caller only has access through an assignment, otherwise null. */
-function assertAllowed(
+function collectionRowGate(
   { name, scope, writes }: Collection,
-  { action, assigned }: AccessRule,
+  { action, allowAssignee }: AccessRule,
   access: AccessContext,
   { viewer }: OperationContext,
 ): string | null {
   const subject = collectionSubject(access.policy, name, action, scope === 'user' ? null : writes);
   if (access.elevated || subjectAllows(subject, access)) return null;
   const assigneeField =
-    assigned && viewer?.kind === 'user' ? assigneeFallback(access.policy, name, action, scope) : null;
+    allowAssignee && viewer?.kind === 'user' ? assigneeFallback(access.policy, name, action, scope) : null;
   if (assigneeField !== null) return assigneeField;
   if (ownField(access.policy.collections, name)?.[action] === undefined) {
     const why = `collection '${name}' is owner-write-only (writes:"owner"): only the app author or a scheduled task may write it`;
@@ -117,7 +116,7 @@ function assertAllowed(
 
 const denied = (what: string) => new ExpectedError(`permission denied: ${what}`, 'collection_access_denied');
 
-function mayAccessAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
+function allowAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
   if (scope !== 'user') return false;
   if (!context.viewer || context.scheduled) {
     const why = `allOwners on '${name}' needs a signed-in viewer — scheduled and headless runs can't read every user's rows`;
@@ -132,7 +131,8 @@ function mayAccessAllOwners({ name, scope }: Collection, access: AccessContext, 
   throw denied(`allOwners on '${name}' is limited to ${describeSubject(subject)}`);
 }
 
-function perUserRequiresViewer(name: string): ExpectedError {
+function requirePerUserKey({ name }: Collection, { viewer }: OperationContext): string {
+  if (viewer) return viewerOwnerKey(viewer);
   const why = `collection '${name}' is per-user (scope:"user") and this dispatch has no viewer identity — scheduled tasks and headless runs cannot write per-user collections`;
-  return new ExpectedError(why, 'per_user_requires_viewer');
+  throw new ExpectedError(why, 'per_user_requires_viewer');
 }

@@ -68,12 +68,12 @@ export function pageSql(limit: number | undefined, offset: number | undefined): 
 /** A row's JSON with these fields set. */
 export function patchSql(fields: readonly (readonly [string, unknown])[]): SQL {
   if (fields.length === 0) return sql`data`;
-  const pairs = fields.map(([field, value]) => sql`${jsonPathSql(field)}, ${jsonValueSql(value)}`);
+  const pairs = fields.map(([field, value]) => sql`${jsonPathSql(field)}, ${jsonSetValue(value)}`);
   return sql`json_set(data, ${sql.join(pairs, sql`, `)})`;
 }
 
 /** Non-strings go through JSON: the driver binds every number as a double, so 1 would be stored as 1.0. */
-const jsonValueSql = (value: unknown): SQL =>
+const jsonSetValue = (value: unknown): SQL =>
   typeof value === 'string' ? sql`${value}` : sql`json(${JSON.stringify(value)})`;
 
 /** A row's JSON with `by` added to the field. Integers stay integers. */

@@ -147,13 +147,13 @@ export const dbUpdate = defineOperation({
     const rowAccess = found && (await openCollection('update', found, context, allOwners));
     if (!rowAccess) return { updated: 0 };
     const fields = Object.entries(withoutPlatformKeys(patch));
-    rowAccess.assertWritable(fields.map(([field]) => field));
+    rowAccess.assertAssigneeFieldUntouched(fields.map(([field]) => field));
     const updated = await writeRows(rowAccess, where, patchSql(fields), context);
     const isConflict =
       updated === 0 &&
       Object.hasOwn(where, '_version') &&
       typeof where._id === 'string' &&
-      (await hasRow(rowAccess, where._id));
+      (await rowExists(rowAccess, where._id));
     return isConflict ? { updated, conflict: true } : { updated };
   },
 });
@@ -169,7 +169,7 @@ async function writeRows(rowAccess: RowAccess, where: Where, data: SQL, context:
   return written.length;
 }
 
-async function hasRow(rowAccess: RowAccess, id: string): Promise<boolean> {
+async function rowExists(rowAccess: RowAccess, id: string): Promise<boolean> {
   const rows = await rowAccess.db.all(sql`SELECT id FROM ${rowAccess.table}${whereSql({ _id: id }, rowAccess)}`);
   return rows.length > 0;
 }
@@ -192,7 +192,7 @@ export const dbIncrement = defineOperation({
     const found = await findCollection(context, collection);
     const rowAccess = found && (await openCollection('increment', found, context));
     if (!rowAccess) return { updated: 0 };
-    rowAccess.assertWritable([field]);
+    rowAccess.assertAssigneeFieldUntouched([field]);
     return { updated: await writeRows(rowAccess, where, sumSql(field, by), context) };
   },
 });

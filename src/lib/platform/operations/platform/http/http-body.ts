@@ -1,3 +1,5 @@
+import { errorMessage } from '#base/error-message.ts';
+
 export type ResponseType = 'auto' | 'json' | 'text';
 
 export interface ParsedBody {
@@ -15,7 +17,7 @@ export function parseResponseBody(text: string, contentType: string | null, resp
   try {
     return { body: JSON.parse(text), bodyType: 'json', parseError: null };
   } catch (error) {
-    const parseError = `response body is not valid JSON: ${(error as Error).message}`;
+    const parseError = `response body is not valid JSON: ${errorMessage(error)}`;
     return { body: text, bodyType: 'text', parseError };
   }
 }

@@ -19,8 +19,10 @@ const HARD_MAX_BYTES = 10 * 1024 * 1024;
 const MAX_REQUESTS = 20;
 const requestsByApp = new KeyedQueue(MAX_REQUESTS);
 
+const SECRET_REF_RE = /^[A-Za-z][A-Za-z0-9_.-]{0,127}$/;
+
 const SecretHeader = z.object({
-  secretRef: z.string().regex(/^[A-Za-z][A-Za-z0-9_.-]{0,127}$/, {
+  secretRef: z.string().regex(SECRET_REF_RE, {
     error: "secretRef must start with a letter and contain only letters, numbers, '_', '.', '-'",
   }),
   prefix: z.string().max(128).optional(),

@@ -38,10 +38,10 @@ export class DeviceFiles implements FileWork {
   }
 
   async readFile(path: string, { encoding, maxBytes }: ReadFileOptions): Promise<FileContent> {
-    const facts = await stat(path);
+    const stats = await stat(path);
     // Check before opening: opening a FIFO would block until there is a writer.
-    if (!facts.isFile()) throw new Error(`'${path}' is not a file`);
-    const bytes = Buffer.alloc(Math.min(facts.size, maxBytes));
+    if (!stats.isFile()) throw new Error(`'${path}' is not a file`);
+    const bytes = Buffer.alloc(Math.min(stats.size, maxBytes));
     let taken = 0;
     await using file = await open(path);
     while (taken < bytes.length) {
@@ -50,7 +50,7 @@ export class DeviceFiles implements FileWork {
       taken += bytesRead;
     }
     const content = bytes.toString(encoding, 0, taken);
-    return { content, size: facts.size, truncated: facts.size > taken };
+    return { content, size: stats.size, truncated: stats.size > taken };
   }
 
   /** Takes the first entries in directory order, then sorts those. */
@@ -89,12 +89,12 @@ function realName(path: string): string {
 async function describeEntry(folder: string, entry: Dirent): Promise<DirEntry> {
   const path = join(folder, entry.name);
   // A dangling or unreadable link is listed with size and time 0.
-  const facts = await stat(path).catch(() => undefined);
+  const stats = await stat(path).catch(() => undefined);
   return {
     name: entry.name,
     path,
     kind: entry.isFile() ? 'file' : entry.isDirectory() ? 'dir' : 'other',
-    size: facts?.size ?? 0,
-    modifiedAt: Math.round(facts?.mtimeMs ?? 0),
+    size: stats?.size ?? 0,
+    modifiedAt: Math.round(stats?.mtimeMs ?? 0),
   };
 }

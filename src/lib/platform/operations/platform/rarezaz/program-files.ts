@@ -28,10 +28,10 @@ const PROGRAM_HEADS = ['2321', '4d5a', '7f454c46', 'feedface', 'feedfacf', 'cefa
 export async function isProgram(path: string): Promise<boolean> {
   if (PROGRAM_NAME.test(path)) return true;
   // A missing path is no program; opening it reports the error.
-  const facts = await stat(path).catch(() => undefined);
-  if (facts?.isDirectory()) return exists(join(path, 'Contents', 'Info.plist'));
+  const stats = await stat(path).catch(() => undefined);
+  if (stats?.isDirectory()) return exists(join(path, 'Contents', 'Info.plist'));
   const executable = constants.S_IXUSR | constants.S_IXGRP | constants.S_IXOTH;
-  if (!facts?.isFile() || (facts.mode & executable) === 0) return false;
+  if (!stats?.isFile() || (stats.mode & executable) === 0) return false;
   const head = await readHead(path);
   return head === undefined || PROGRAM_HEADS.some(start => head.startsWith(start));
 }
