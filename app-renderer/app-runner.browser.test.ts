@@ -209,6 +209,7 @@ test('the Builder preview tags elements with their node', async () => {
     { type: 'Text', id: 'a', content: 'A' },
     { type: 'Text', id: 'hidden', content: 'B', showIf: 'false' },
     { type: 'Section', id: 'c', children: [{ type: 'Text', content: 'D' }] },
+    { type: 'Table', id: 'lazy', source: '{{ [] }}' },
   ];
   const pages = { home: { type: 'Page' as const, children } };
   const tagged = () =>
@@ -221,9 +222,20 @@ test('the Builder preview tags elements with their node', async () => {
         ),
       );
   await stage.show({ pages }, { mode: 'builder-preview' });
-  await expect.poll(tagged).toEqual(['P a Text', 'SECTION c Section']);
+  await expect.poll(tagged).toEqual(['P a Text', 'SECTION c Section', 'DIV lazy Table']);
   await stage.show({ pages });
   await expect.poll(tagged).toEqual([]);
+});
+
+test('a closed Modal takes no space in the Builder preview', async () => {
+  const children = [
+    { type: 'Textarea', id: 'note' },
+    { type: 'Modal', id: 'edit', open: 'false', children: [] },
+  ];
+  const home = { type: 'Page' as const, children: [{ type: 'WindowShell', children }] };
+  await stage.show({ pages: { home } }, { mode: 'builder-preview' });
+  const blocks = stage.page.locator('[data-pane=flush] > div');
+  expect(await blocks.evaluateAll(all => all.map(block => block.checkVisibility()))).toEqual([true, false]);
 });
 
 test('a slow first operation shows the booting indicator in the slot of the host', async () => {

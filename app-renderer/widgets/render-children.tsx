@@ -11,6 +11,9 @@ export interface ChildBlock {
 
 const PLAIN: ChildBlock = {};
 
+/** A child that renders nothing, such as a closed Modal, takes no space. In the Builder's preview its probe remains. */
+const HIDE_IF_EMPTY = 'empty:hidden has-[>[data-kivo-probe]:only-child]:hidden';
+
 /**
  * Renders a container's children, each in a wrapper `div`. Behaviour nodes take no space and get no wrapper. `blockOf`
  * styles a wrapper from the child and its index among the non-behaviour children; null omits the wrapper.
@@ -25,9 +28,8 @@ export function renderChildren(
     const key = child.id ?? index;
     const block = isBehaviorNode(child) ? null : blockOf(child, place++);
     if (!block) return <Fragment key={key}>{renderChild(child)}</Fragment>;
-    // `empty:hidden`: a child hidden by `showIf` must not leave a gap.
     return (
-      <div key={key} className={`empty:hidden ${block.className ?? ''}`} style={block.style}>
+      <div key={key} className={`${HIDE_IF_EMPTY} ${block.className ?? ''}`} style={block.style}>
         {renderChild(child)}
       </div>
     );
