@@ -8,17 +8,18 @@ export function AvatarComponent({ node, interpolate }: ComponentRendererProps<'A
   const { asset, size = 'md' } = node;
   const src = useAssetSrc({ asset, src: interpolate(node.src) });
   const name = interpolate(node.fallback);
-  const [failed, setFailed] = useState(false);
+  // The address, not a flag: in an Inspector one avatar shows each selected person in turn.
+  const [failedSrc, setFailedSrc] = useState<string>();
   return (
     <span
       className={`flex shrink-0 select-none items-center justify-center overflow-hidden whitespace-nowrap rounded-full bg-muted font-medium text-muted-foreground ${SIZES[size]}`}
     >
-      {src && !failed ? (
+      {src && src !== failedSrc ? (
         <img
           src={src}
           alt={name}
-          onError={() => setFailed(true)}
-          onLoad={event => setFailed(event.currentTarget.naturalWidth === 0)}
+          onError={() => setFailedSrc(src)}
+          onLoad={event => event.currentTarget.naturalWidth === 0 && setFailedSrc(src)}
           className="size-full object-cover"
         />
       ) : (

@@ -36,6 +36,13 @@ test.each([
   await expect.poll(() => root().textContent()).toBe(initials);
 });
 
+test('an avatar shows the next picture after one has failed', async () => {
+  await stage.showNodes([{ type: 'Avatar', src: '{{ state.src }}', fallback: 'Bob' }], { src: 'data:,broken' });
+  await root().getByText('BO').waitFor();
+  await stage.setState('src', 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>');
+  expect(await root().getByAltText('Bob').count()).toBe(1);
+});
+
 test('media prefer their asset, draw nothing without a source, and only video mutes itself to autoplay', async () => {
   await stage.showNodes([
     ...['Image', 'Video', 'Audio', 'Embed'].map(type => ({ type, src: '{{ state.missing }}' })),
