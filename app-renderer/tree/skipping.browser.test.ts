@@ -92,6 +92,22 @@ test('a page is the same with and without skipping after each of a series of wri
   expect(new Set(skipped).size).toBe(writes.length);
 });
 
+test('content that a click reveals shows the writes made while it was hidden', async () => {
+  const tags = { type: 'List', source: '{{ this.tags }}', children: [text('{{ this.value }} {{ state.a }}')] };
+  const details = { type: 'Accordion', items: [{ label: 'More', children: [text('{{ this.tags }} {{ state.b }}')] }] };
+  const modal = { type: 'Modal', open: 'state.editing == this.id', children: [details] };
+  const list = { type: 'List', source: '{{ state.items }}', children: [tags, modal] };
+  const tabs = [[], [list]].map((children, index) => ({ label: `Tab ${index}`, children }));
+  await show([{ type: 'Tabs', tabs }], { items: [{ id: 1, tags: ['p'] }] });
+  await stage.setState('a', 1);
+  await stage.page.getByRole('tab', { name: 'Tab 1' }).click();
+  await stage.setState('editing', 1);
+  await stage.setState('items.0.tags.1', 'q');
+  await stage.setState('b', 2);
+  await stage.page.getByRole('button', { name: 'More' }).click();
+  expect(await texts()).toEqual(['p 1', 'q 1', 'p,q 2']);
+});
+
 test('a row is not rendered again for writes and refetches that it does not read', async () => {
   const renders: string[] = [];
   // Each render logs the error of the unknown function.

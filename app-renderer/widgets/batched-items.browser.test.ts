@@ -55,6 +55,13 @@ test.each([
   expect(await rendered()).toBe(300);
 });
 
+test('a list that hides its items with `showIf` finds the only match in an unrendered batch', async () => {
+  const children = [{ ...button, showIf: 'this.id == (state.wanted ?? this.id)' }];
+  await stage.showNodes([list({ children })], { rows: rows(1001) });
+  await stage.setState('wanted', 500);
+  await expect.poll(() => stage.page.getByRole('button').allTextContents()).toEqual(['Row 500']);
+});
+
 test('focus and typed text survive scrolling, filtering and reordering', async () => {
   const box = { type: 'Combobox', label: 'Row {{ this.id }}', options: [] };
   await stage.showNodes([list({ children: [box] })], { rows: rows(1000) });
