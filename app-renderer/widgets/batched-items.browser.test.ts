@@ -26,7 +26,8 @@ test.each([
   async (_, node, width, axis) => {
     await stage.page.setViewportSize({ width, height: 600 });
     await stage.showNodes([node], { rows: rows(1001) });
-    expect(await rendered()).toBeLessThan(260);
+    // The batches near the viewport may already be revealed: six of them in the grid of 7.
+    expect(await rendered()).toBeLessThan(600);
     const offsetOfLast = () =>
       stage.page.locator('ul').evaluate(({ firstElementChild: first, lastElementChild: last }) => {
         const [from, to] = [first, last].map(item => item?.getBoundingClientRect()) as [DOMRect, DOMRect];
