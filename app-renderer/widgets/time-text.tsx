@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#base/durations.ts';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 
 interface TimeTextProps {
@@ -28,10 +29,6 @@ const FORMATS: Readonly<Record<'date' | 'time' | 'datetime' | 'relative', typeof
   datetime: date => date.toLocaleString(),
   relative: formatRelativeTime,
 };
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
 
 /** The distance from now in whole minutes or hours, or the date if it is a day or more away. */
 export function formatRelativeTime(date: Date, now: number, locale: string): string {

@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '#base/durations.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import type { Activity } from '../state/store.ts';
 import { applyWriteTarget } from '../state/write-target.ts';
@@ -17,7 +18,7 @@ import {
   readPendingInvokes,
 } from './pending-invoke.ts';
 
-export const OUTCOME_WAIT_DEADLINE_MS = 5 * 60 * 1000;
+export const OUTCOME_WAIT_DEADLINE_MS = 5 * MINUTE_MS;
 export const outcomePollDelayMs = (attempt: number): number => Math.min(2000 * 2 ** attempt, 30_000);
 
 /** Records that are still unresumed when `signal` aborts are left for the next page. */

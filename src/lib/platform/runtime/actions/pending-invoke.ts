@@ -1,3 +1,4 @@
+import { DAY_MS } from '#base/durations.ts';
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import type { RuntimeStore } from '../state/store.ts';
@@ -20,7 +21,7 @@ export interface PendingInvokeRecord {
 /** The session-state key that holds the records by id. */
 export const PENDING_INVOKES_STATE_KEY = '__pendingInvokes';
 export const MAX_CONTINUATION_JSON_BYTES = 200_000;
-export const PENDING_INVOKE_TTL_MS = 24 * 60 * 60 * 1000;
+export const PENDING_INVOKE_TTL_MS = DAY_MS;
 
 /** Round-trips the record through JSON. Returns null if it is too large or not serializable. */
 export function buildPendingInvoke(fields: PendingInvokeRecord): PendingInvokeRecord | null {
