@@ -157,7 +157,7 @@ function Composer({ draft, onDraft, running, onSend }: ComposerProps): ReactNode
         type="button"
         disabled={running || draft.trim() === ''}
         onClick={() => onSend(draft)}
-        className="h-9 min-w-16 shrink-0 rounded-md bg-primary px-3 font-medium text-primary-foreground text-sm hover:opacity-90 disabled:opacity-50"
+        className="kivo-chat-send h-9 min-w-16 shrink-0 rounded-md bg-primary px-3 font-medium text-primary-foreground text-sm hover:opacity-90 disabled:opacity-50"
       >
         {running ? '…' : t('send')}
       </button>

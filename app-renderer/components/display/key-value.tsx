@@ -22,7 +22,7 @@ export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'Key
       {fields.map(({ field, label = readableName(field), format }) => (
         <div
           key={field}
-          className={`px-4 py-2.5 ${vertical ? 'flex flex-col gap-0.5' : 'grid grid-cols-[10rem_minmax(0,1fr)] items-baseline gap-3'}`}
+          className={`px-4 py-2.5 ${vertical ? 'flex flex-col gap-0.5' : 'grid grid-cols-[min(10rem,40%)_minmax(0,1fr)] items-baseline gap-3'}`}
         >
           <dt className={`text-muted-foreground ${vertical ? 'text-xs' : ''}`}>{label}</dt>
           <dd className="whitespace-pre-wrap text-foreground">{formatFieldValue(ownField(record, field), format)}</dd>

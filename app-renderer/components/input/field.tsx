@@ -18,7 +18,7 @@ interface FieldProps extends Pick<RendererTools, 'interpolate'> {
 export function Field({ node: { label }, interpolate, children }: FieldProps): ReactNode {
   const id = useId();
   return (
-    <div className="flex flex-col gap-1.5">
+    <div className="kivo-field flex flex-col gap-1.5">
       {label && (
         <label htmlFor={id} className={`kivo-label ${LABEL_CLASS}`}>
           {interpolate(label)}

@@ -12,7 +12,12 @@ export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>)
   const id = useId();
   const Choices = node.variant === 'chips' ? Chips : Radios;
   return (
-    <div role="radiogroup" aria-labelledby={node.label && id} onKeyDown={moveChoice} className="flex flex-col gap-1.5">
+    <div
+      role="radiogroup"
+      aria-labelledby={node.label && id}
+      onKeyDown={moveChoice}
+      className="kivo-field flex flex-col gap-1.5"
+    >
       {node.label && (
         <span id={id} className={`${node.variant === 'chips' ? 'kivo-label' : ''} ${LABEL_CLASS}`}>
           {interpolate(node.label)}

@@ -41,7 +41,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           {props.interpolate(label)}
         </label>
       )}
-      <div className="overflow-hidden rounded-md border border-input bg-background">
+      <div className="kivo-rich-text overflow-hidden rounded-md border border-input bg-background">
         <div className="flex items-center justify-between gap-2 border-border border-b bg-muted/40 px-1.5 py-1">
           <div role="toolbar" aria-controls={id} className="flex gap-0.5">
             {TOOLS.map(({ glyph, title, edit }) => (

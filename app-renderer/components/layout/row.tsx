@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { isBehaviorNode } from '#platform/dsl/components/catalog.ts';
 import { STACK_GAPS } from './column.tsx';
 
 const JUSTIFY = { start: 'justify-start', center: 'justify-center', end: 'justify-end', between: 'justify-between' };
@@ -12,8 +13,9 @@ export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'
     className: 'min-w-[min(200px,100%)] basis-0',
     style: { flexGrow: weights?.[place] ?? 1 },
   });
+  const hook = children.every(child => child.type === 'Button' || isBehaviorNode(child)) ? 'kivo-row--buttons' : '';
   return (
-    <div className={`flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
+    <div className={`${hook} flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
       {renderChildren(children, renderChild, (_, place) =>
         fit === 'content' ? { className: 'max-w-full' } : share(place),
       )}

@@ -34,7 +34,7 @@ export function TableRowActionButton({ action, label, run }: TableRowActionButto
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       onClick={onClick}
-      className={`inline-flex h-7 items-center gap-1.5 whitespace-nowrap rounded-md px-2.5 font-medium text-xs aria-disabled:opacity-50 ${VARIANTS[variant]}`}
+      className={`kivo-row-action kivo-row-action--${variant} inline-flex h-7 items-center gap-1.5 whitespace-nowrap rounded-md px-2.5 font-medium text-xs aria-disabled:opacity-50 ${VARIANTS[variant]}`}
     >
       {busy && <BusySpinner />}
       {label}
