@@ -1,0 +1,31 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { RunningHost } from '../support/host/running-host.ts';
+
+test("the README's app document installs and works as the README says", async () => {
+  const readme = readFileSync(join(import.meta.dirname, '../../README.md'), 'utf8');
+  const examples = mkdtempSync(join(tmpdir(), 'examples-'));
+  writeFileSync(join(examples, 'shopping.json'), /```json\n(.*?)```/s.exec(readme)?.[1] ?? '');
+  const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples }, 'demo-service/start.ts');
+  onTestFinished(async () => {
+    await host.remove();
+    rmSync(examples, { recursive: true });
+  });
+
+  await host.start();
+  const launchpad = await host.window(/^\/$/);
+  await launchpad.getByRole('listitem').getByRole('button', { name: 'Shopping list' }).click();
+  for (const name of ['Install', 'Run']) await launchpad.getByRole('button', { name, exact: true }).click();
+
+  const app = await host.window(/^\/app\/shopping/);
+  for (const [index, item] of ['Milk', 'Bread'].entries()) {
+    await app.getByRole('textbox', { name: 'Item' }).fill(item);
+    await app.getByRole('button', { name: 'Add', exact: true }).click();
+    await app.getByText(`To buy: ${index + 1}`).waitFor();
+  }
+  await app.getByRole('row', { name: 'Milk' }).getByRole('button', { name: 'Bought' }).click();
+  await app.getByText('To buy: 1').waitFor();
+  expect(await app.locator('tbody tr').allTextContents()).toEqual([expect.stringContaining('Bread')]);
+});
