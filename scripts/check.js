@@ -14,6 +14,7 @@ const checks = {
   'types of the host': [tsc, '--build', 'tsconfig/host.json'],
   lint: [join(root, 'node_modules/@biomejs/biome/bin/biome'), ...biome],
   imports: [join(root, 'scripts/check-imports.js')],
+  'unused files and packages': [join(root, 'node_modules/knip/bin/knip.js'), '--no-progress'],
 };
 
 const results = Object.entries(checks).map(
