@@ -38,7 +38,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
     );
   };
   return (
-    <ul className={list} style={style}>
+    <ul className={`kivo-list ${list}`} style={style}>
       {batched ? (
         <BatchedItems items={items} spacer="li" rowSize={rowSize} horizontal={node.layout === 'rail'}>
           {(each, _index, position) => renderItem(each, position)}
@@ -111,5 +111,5 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
     const rowSize = columns === 3 ? 6 : columns;
     return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', fillsItem: true, rowSize };
   }
-  return { list: `flex flex-col ${gapClass}`, item: '' };
+  return { list: `kivo-list-stack flex flex-col ${gapClass}`, item: '' };
 }

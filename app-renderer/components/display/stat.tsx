@@ -20,7 +20,7 @@ export function StatComponent({ node, dispatch, interpolate }: ComponentRenderer
       {hint && <span className="kivo-stat-hint mt-1 block text-muted-foreground text-xs">{interpolate(hint)}</span>}
     </>
   );
-  const hooks = `kivo-stat ${inCard ? 'kivo-stat--flush' : ''}`;
+  const hooks = `kivo-stat ${inCard ? 'kivo-stat--flush' : 'kivo-stat--tile'}`;
   if (!onClick?.length) return <div className={`${hooks} ${inCard ? '' : BOX}`}>{content}</div>;
   const buttonClass = inCard
     ? '-m-1 w-[calc(100%+--spacing(2))] rounded-md p-1 -outline-offset-2 hover:bg-muted/60'

@@ -27,7 +27,7 @@ export function HeroComponent({ node, interpolate, renderChild }: ComponentRende
   const { column, row } = ALIGNMENTS[align];
   return (
     <div
-      className={`kivo-hero relative isolate ${backdrop ? 'kivo-hero--banner overflow-clip rounded-xl px-[1.5rem]' : ''}`}
+      className={`kivo-hero kivo-hero--${background} relative isolate ${backdrop ? 'kivo-hero--banner overflow-clip rounded-xl px-[1.5rem]' : ''}`}
     >
       {backdrop}
       {backdrop && motion === 'drift' && <div className="kivo-hero-drift absolute -z-10" />}

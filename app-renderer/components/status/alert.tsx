@@ -5,7 +5,7 @@ const TONES = {
   info: 'border-info/35 bg-info/10 text-info-text',
   success: 'border-success/35 bg-success/10 text-success-text',
   warning: 'border-warning/40 bg-warning/10 text-warning-text',
-  destructive: 'border-destructive/35 bg-destructive/8 text-destructive',
+  destructive: 'border-destructive/35 bg-destructive/8 text-destructive-text',
 };
 
 export function AlertComponent({ node, interpolate }: ComponentRendererProps<'Alert'>): ReactNode {

@@ -5,7 +5,7 @@ const TONES = {
   default: 'bg-secondary text-secondary-foreground',
   success: 'bg-success/15 text-success-text',
   warning: 'bg-warning/15 text-warning-text',
-  destructive: 'bg-destructive/10 text-destructive',
+  destructive: 'bg-destructive/10 text-destructive-text',
   info: 'bg-info/15 text-info-text',
 };
 
