@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
-import { type X11Frame, X11Frames } from '../x11/frames.ts';
+import type { X11Frame, X11Frames } from '../x11/frames.ts';
 import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
@@ -77,7 +77,10 @@ export class Browser implements WindowHost {
     this.#owner = owner;
     this.scripts = new PageScripts(addresses);
     this.#process = launchBrowser(program);
-    this.#frames = program.isHeadless ? Promise.resolve(undefined) : X11Frames.connect();
+    // Imported after the launch, which the large X11 library would delay.
+    this.#frames = program.isHeadless
+      ? Promise.resolve(undefined)
+      : import('../x11/frames.ts').then(({ X11Frames }) => X11Frames.connect());
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
     this.#gone = new Promise(resolve => {
       this.#process.once('exit', () => resolve());

@@ -1,5 +1,5 @@
 import { promisify } from 'node:util';
-import x11, { type Display } from 'x11';
+import type { Display } from 'x11';
 import { parseAccelerator } from '#platform/runtime/accelerator.ts';
 import type { GlobalShortcuts } from '../desktop-shell.ts';
 import { keysymOf } from '../key-names.ts';
@@ -56,6 +56,8 @@ export class X11GlobalShortcuts implements GlobalShortcuts {
   }
 
   async #connect(): Promise<Display> {
+    // Imported lazily, or the large library would delay the browser's launch.
+    const { default: x11 } = await import('x11');
     const display = await promisify(x11.createClient)();
     // Failed requests are also reported to their callbacks, and a lost display ends the browser and with it the host.
     display.client.on('error', () => {});
