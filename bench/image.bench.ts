@@ -40,11 +40,19 @@ async function firstPaintOfImage(host: RunningHost, image: string, undisturbedMs
   const start = Date.now();
   await host.startWith(env => delay(undisturbedMs, spawn(image, { env, stdio: 'ignore' })));
   const launchpad = await host.window(/^\/$/);
-  const paintedAt = await launchpad.waitForFunction(() => {
-    const [paint] = performance.getEntriesByName('first-contentful-paint');
-    return paint ? performance.timeOrigin + paint.startTime : 0;
-  });
-  const took = (await paintedAt.jsonValue()) - start;
+  const took = (await launchpad.evaluate(timeOfLaunchpadPaint)) - start;
   await host.quit();
   return took;
+}
+
+/** Runs in the page. The first contentful paint would be that of the menu bar, before the launchpad has rendered. */
+function timeOfLaunchpadPaint(): Promise<number> {
+  return new Promise(resolve => {
+    const observer = new PerformanceObserver(list => {
+      const entries = list.getEntries() as LargestContentfulPaint[];
+      const paint = entries.find(({ element }) => element?.closest('#root'));
+      if (paint) resolve(performance.timeOrigin + paint.startTime);
+    });
+    observer.observe({ type: 'largest-contentful-paint', buffered: true });
+  });
 }
