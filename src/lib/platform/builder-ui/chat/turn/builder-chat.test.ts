@@ -32,7 +32,7 @@ interface Service {
   /** Replies in order. When a list runs out, streams are empty and the other calls fail. */
   invoke?: Script[];
   subscribe?: Script[];
-  turnState?: (BuilderTurnState | undefined)[];
+  turnState?: (BuilderTurnState | Promise<never> | undefined)[];
   tokenUsage?: TokenStats[];
 }
 
@@ -297,6 +297,47 @@ describe('a lost connection', () => {
     chat.send('Build');
     await advance();
     expect([reply(), chat.getState().autoRetryIn]).toMatchObject([{ errorMessage: 'fetch failed' }, 10]);
+  });
+
+  test.each([
+    ['never reached the service', ['Go on'], 'error_network'],
+    ['was answered meanwhile', ['Go on', 'Go on'], 'reconciled'],
+  ])('tells a repeated prompt from the earlier one when it %s', async (_, recorded, outcome) => {
+    const messages = recorded.flatMap(prompt => history(prompt, false).messages);
+    const { chat, outcomes } = openChat(
+      { invoke: [[offline]], turnState: [{ live: false, messages }] },
+      { initialMessages: history('Go on', false).messages },
+    );
+    chat.send('Go on');
+    await advance();
+    expect(outcomes()).toEqual([outcome]);
+  });
+
+  const whole = [text('A', 0), text('B', 1)];
+  test.each<[string, Error, Script]>([
+    ['failed too', offline, [...whole, done]],
+    ['was refused', new TransportError('Signed out', { status: 401 }), [done]],
+  ])('resumes the turn, without duplicating blocks, after a resend that %s', async (_, failure, rest) => {
+    const turnState: Service['turnState'] = [];
+    const subscribe = [...emptyRound(), [offline], rest];
+    const { chat, invoke, reply } = openChat({ invoke: [whole, [failure]], subscribe, turnState });
+    chat.send('Build');
+    await runToEnd();
+    turnState.push(history('Build', true));
+    chat.retryMessage(reply()?.id ?? '');
+    await advance(500);
+    expect(reply()).toMatchObject({ status: 'streaming', blocks: said('A', 'B') });
+    await runToEnd();
+    expect([invoke.mock.calls.length, reply()]).toMatchObject([2, { status: 'done', blocks: said('A', 'B') }]);
+  });
+
+  test("can be cancelled while the service doesn't answer", async () => {
+    const { chat, outcomes } = openChat({ invoke: [[offline]], turnState: [new Promise(() => {})] });
+    chat.send('Build');
+    await advance(1000);
+    chat.cancel();
+    await runToEnd();
+    expect(outcomes()).toEqual(['cancelled']);
   });
 
   test("waits while the page is offline, and doesn't count an attempt that failed because of it", async () => {

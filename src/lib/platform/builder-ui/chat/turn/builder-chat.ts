@@ -10,6 +10,7 @@ import type { TurnEvent, TurnState } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
 import {
   type AssistantChatItem,
+  answeredPrompts,
   type BuilderChatItem,
   type ChatAttachment,
   readChatHistory,
@@ -195,6 +196,7 @@ export class BuilderChat {
       env: this.#env,
       signal: this.#turn.signal,
       message,
+      earlierPrompts: answeredPrompts(this.getState().items),
       onEvent: (event, turn) => this.#onEvent(event, turn),
     });
 
@@ -202,7 +204,10 @@ export class BuilderChat {
     const { usage } = runner.state;
     const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
     this.#turn = undefined;
-    this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
+    // A refused retry, for example while signed out, says nothing about the lost turn: the next one must ask again.
+    if (ending.kind !== 'refused') {
+      this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
+    }
     this.#store.set({ ...IDLE, items: ending.kind === 'reconciled' ? ending.items : finalItems(ending, runner.state) });
     if (!this.#isClosed) {
       void this.#refreshTokenStats(usage && usageToStats(usage));

@@ -36,6 +36,19 @@ export const streamingItem = (id: string, blocks: readonly TranscriptBlock[] = [
   status: 'streaming',
 });
 
+/** How many of the last user messages in a row have this text. */
+export function trailingRepeats(items: readonly BuilderChatItem[], text: string): number {
+  const prompts = items.filter(item => item.role === 'user');
+  return prompts.length - 1 - prompts.findLastIndex(prompt => prompt.text !== text);
+}
+
+/** The prompts whose reply has content, which proves that they reached the service. */
+export const answeredPrompts = (items: readonly BuilderChatItem[]): BuilderChatItem[] =>
+  items.filter((item, index) => {
+    const reply = items[index + 1];
+    return item.role === 'user' && reply?.role === 'assistant' && reply.blocks.length > 0;
+  });
+
 /** Skips invalid entries, so that one entry from a newer service doesn't hide all the others. */
 const validEntries = <Entry>(entry: z.ZodType<Entry>) =>
   z

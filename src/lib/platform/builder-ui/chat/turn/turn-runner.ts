@@ -10,7 +10,13 @@ import {
   type TurnState,
 } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
-import { type AssistantChatItem, type BuilderChatItem, readChatHistory } from './chat-items.ts';
+import {
+  type AssistantChatItem,
+  type BuilderChatItem,
+  readChatHistory,
+  streamingItem,
+  trailingRepeats,
+} from './chat-items.ts';
 
 const MAX_RESUBSCRIBE_ATTEMPTS = 6;
 
@@ -32,6 +38,8 @@ export interface TurnRunnerOptions {
   readonly signal: AbortSignal;
   /** The message that the turn appends to. */
   readonly message: AssistantChatItem;
+  /** The earlier prompts that the service is known to have. */
+  readonly earlierPrompts: readonly BuilderChatItem[];
   readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
 }
 
@@ -110,19 +118,23 @@ export class TurnRunner {
   }
 
   #subscribe(): Promise<Failure | undefined> {
-    const { transport, session, signal, message } = this.#options;
-    // Without a sequence number the whole turn is replayed: drop what it has added so far.
-    if (this.#lastSeq < 0) this.#state = newTurnState(message);
-    return this.#consume(() => transport.subscribe({ ...session, fromSeq: this.#lastSeq }, { signal }));
+    const { transport, session, signal } = this.#options;
+    const fromSeq = this.#lastSeq;
+    return this.#consume(() => transport.subscribe({ ...session, fromSeq }, { signal }), fromSeq < 0);
   }
 
-  /** Applies a stream's events. Returns its failure instead of throwing. */
-  async #consume(open: () => AsyncIterable<BuilderStreamItem>): Promise<Failure | undefined> {
+  /**
+   * Applies a stream's events. Returns its failure instead of throwing.
+   * A replay of the whole turn replaces the message, but only once it delivers something.
+   */
+  async #consume(open: () => AsyncIterable<BuilderStreamItem>, isReplay = false): Promise<Failure | undefined> {
+    let restart = isReplay ? newTurnState(streamingItem(this.#state.message.id)) : undefined;
     try {
       for await (const { ev, seq } of open()) {
         if (seq !== null) this.#lastSeq = Math.max(this.#lastSeq, seq);
         const event = parseBuilderEvent(ev);
-        this.#state = applyBuilderEvent(this.#state, event);
+        this.#state = applyBuilderEvent(restart ?? this.#state, event);
+        restart = undefined;
         this.#options.onEvent(event, this.#state);
       }
       return undefined;
@@ -131,21 +143,26 @@ export class TurnRunner {
     }
   }
 
-  /** The service's view of the session; undefined if it is unreachable or its last user message isn't `prompt`. */
+  /** The service's view of the session; undefined after a cancel, if it is unreachable, or if it never got `prompt`. */
   async #lookUpTurn(prompt?: string): Promise<{ live: boolean; items: BuilderChatItem[] } | undefined> {
-    const { transport, session } = this.#options;
-    try {
-      const { live, messages } = await transport.turnState(session);
-      const items = readChatHistory(messages);
-      const lastPrompt = items.findLast(item => item.role === 'user')?.text;
-      return prompt === undefined || lastPrompt === prompt ? { live, items } : undefined;
-    } catch {
-      // Reported to the user as a lost connection.
-      return undefined;
-    }
+    const { transport, session, signal, earlierPrompts } = this.#options;
+    // A failure is reported to the user as a lost connection.
+    const request = transport.turnState(session).catch(() => undefined);
+    // A request on a dead connection can hang for long, and Cancel must not wait for it.
+    const reply = await Promise.race([request, aborted(signal)]);
+    if (!reply) return undefined;
+    const known = { live: reply.live, items: readChatHistory(reply.messages) };
+    if (prompt === undefined) return known;
+    // Prompts such as "Continue building" repeat. Unless this turn showed signs of life, a match may be an earlier one.
+    const hasStarted = known.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
+    const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
+    return trailingRepeats(known.items, prompt) > earlierRepeats ? known : undefined;
   }
 
   #isOver(): boolean {
     return this.#state.sawTerminal || this.#options.signal.aborted;
   }
 }
+
+const aborted = (signal: AbortSignal): Promise<undefined> =>
+  new Promise(resolve => signal.addEventListener('abort', () => resolve(undefined), { once: true }));
