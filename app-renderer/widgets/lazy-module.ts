@@ -31,6 +31,10 @@ export function lazyModule<Module>(scope: string, load: () => Promise<Module>): 
   };
 }
 
-/** Undefined until the module has loaded. */
-export const useLazyModule = <Module>({ subscribe, get }: LazyModule<Module>): Module | undefined =>
-  useSyncExternalStore(subscribe, get);
+const UNWANTED: LazyModule<never> = { get: () => undefined, subscribe: () => () => {} };
+
+/** Undefined until the module has loaded, and while it isn't wanted. */
+export function useLazyModule<Module>(module: LazyModule<Module>, isWanted = true): Module | undefined {
+  const { subscribe, get } = isWanted ? module : UNWANTED;
+  return useSyncExternalStore<Module | undefined>(subscribe, get);
+}

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { lazyModule, useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
 import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
@@ -13,18 +14,10 @@ import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 
 // Code-split: the app renderer is most of the bundle, and the launchpad doesn't need it.
 const loadRunView = () => import('./run/app-run-view.tsx');
-const loadBuilderView = () => import('./builder/builder-view.tsx');
+const runModule = lazyModule('run screen', loadRunView);
+const builderModule = lazyModule('Builder screen', () => import('./builder/builder-view.tsx'));
 // In an app's window, start loading the chunk before the first render.
 if (screenFor(currentRoute()).kind === 'app') void loadRunView();
-
-/** Undefined until loaded. Not `React.lazy`: Suspense delays the reveal by 300 ms after showing a fallback. */
-function useLazyModule<Module>(load: () => Promise<Module>, isWanted: boolean): Module | undefined {
-  const [module, setModule] = useState<Module>();
-  useEffect(() => {
-    if (isWanted) void load().then(setModule);
-  }, [load, isWanted]);
-  return module;
-}
 
 /** The root component of every window; the route selects the screen. */
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {
@@ -85,8 +78,8 @@ interface RouteScreenProps {
 
 function RouteScreen({ host, cloud, setCloud, route, setRoute }: RouteScreenProps): React.ReactNode {
   const screen = screenFor(route);
-  const RunView = useLazyModule(loadRunView, screen.kind === 'app')?.AppRunView;
-  const BuilderView = useLazyModule(loadBuilderView, screen.kind === 'builder')?.BuilderView;
+  const RunView = useLazyModule(runModule, screen.kind === 'app')?.AppRunView;
+  const BuilderView = useLazyModule(builderModule, screen.kind === 'builder')?.BuilderView;
   const navigation = { onBack: () => setRoute('/'), setRoute };
   switch (screen.kind) {
     case 'app':

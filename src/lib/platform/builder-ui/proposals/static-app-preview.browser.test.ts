@@ -55,3 +55,24 @@ test('it shows the first page that the viewer may see', async () => {
   expect(await textOf({ spec, viewer: { kind: 'guest', isOwner: false, roles: [] } })).toBe('Home');
   expect(await textOf({ spec: { ...spec, pages: {} } })).toBe('No pages.');
 });
+
+test('it sketches a simple chart to scale, and leaves the others to the chart library', async () => {
+  const draw = (...values: number[]) =>
+    textOf({
+      spec: appSpec({
+        session: { initialState: { points: values.map(y => ({ x: 'Day', y })) } },
+        pages: { main: { type: 'Page', children: [{ type: 'Chart', variant: 'bar', source: '{{ state.points }}' }] } },
+      }),
+    });
+  const library = opened.page.locator('.recharts-wrapper');
+  expect((await draw(25, 87)).split(/\s+/)).toEqual(['100', '75', '50', '25', '0', 'Day', 'Day']);
+  const barHeights = await opened.page
+    .locator('[style*="--chart-1"][style*=height]')
+    .evaluateAll(bars =>
+      bars.map(bar => Math.round((100 * bar.clientHeight) / (bar.parentElement?.clientHeight ?? 0))),
+    );
+  expect([barHeights, await library.count()]).toEqual([[25, 87], 0]);
+
+  await draw(25, -5);
+  await library.waitFor();
+});
