@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react';
 import { IntlProvider } from 'use-intl';
 import en from '#messages/en.json' with { type: 'json' };
+import { DesignBoard, type DesignBoardProps } from '#platform/builder-ui/proposals/design-board.tsx';
 import { StaticAppPreview, type StaticAppPreviewProps } from '#platform/builder-ui/proposals/static-app-preview.tsx';
 import type { BuilderEvent } from '#rarezaz/shared/stream-relay.ts';
 import { answer, bridge } from './window-page.tsx';
@@ -25,5 +26,11 @@ export function emitTurnEvents(...events: readonly BuilderEvent[]): void {
 export const staticPreview = (props: Omit<StaticAppPreviewProps, 'appId'>): ReactNode => (
   <IntlProvider locale="en" messages={en}>
     <StaticAppPreview appId="preview" {...props} />
+  </IntlProvider>
+);
+
+export const designBoard = (props: DesignBoardProps): ReactNode => (
+  <IntlProvider locale="en" messages={en}>
+    <DesignBoard {...props} />
   </IntlProvider>
 );

@@ -7,19 +7,25 @@ import { DesignOptionBox } from './design-option-card.tsx';
 import { DesignPreviewThumbnail } from './design-preview-thumbnail.tsx';
 import { DesignReviseBox } from './design-revise-box.tsx';
 import { ArchetypeLine, CAPTION_CLASS, RevisedFromLine } from './proposal-captions.tsx';
-import type { DesignPick } from './use-design-pick.ts';
+import { type DesignPick, useDesignPick } from './use-design-pick.ts';
 
 export interface DesignBoardProps {
   readonly proposals: DesignProposals;
-  readonly chosenId: DesignPick['chosen'];
-  readonly onPickOption: DesignPick['pick'];
-  readonly onRevise: DesignPick['revise'];
-  readonly onClose: () => void;
+  readonly chosenId?: DesignPick['chosen'];
+  /** Sends a text as the user's next chat message. The board then keeps the pick state itself. */
+  readonly onPickDesign?: ((text: string) => void) | undefined;
+  /** With `onRevise`, in place of `onPickDesign`, for an owner that keeps the pick state. */
+  readonly onPickOption?: DesignPick['pick'];
+  readonly onRevise?: DesignPick['revise'];
+  readonly onClose?: () => void;
 }
 
 /** The options side by side at full size. */
-export function DesignBoard({ proposals, chosenId, onPickOption, onRevise, onClose }: DesignBoardProps): ReactNode {
+export function DesignBoard(props: DesignBoardProps): ReactNode {
+  const { proposals, chosenId, onPickDesign, onPickOption, onRevise, onClose } = props;
   const t = useTranslations('builder.designs');
+  const own = useDesignPick(onPickDesign, chosenId);
+  const { chosen, pick, revise } = onPickOption ? { chosen: chosenId, pick: onPickOption, revise: onRevise } : own;
   const { options } = proposals;
   return (
     <div className="@container flex flex-col gap-5 p-6">
@@ -30,20 +36,22 @@ export function DesignBoard({ proposals, chosenId, onPickOption, onRevise, onClo
           <ArchetypeLine proposals={proposals} />
           <RevisedFromLine proposals={proposals} />
         </div>
-        <ShellButton iconOnly aria-label={t('close')} onClick={onClose}>
-          <IconGlyph name="x" size={14} />
-        </ShellButton>
+        {onClose && (
+          <ShellButton iconOnly aria-label={t('close')} onClick={onClose}>
+            <IconGlyph name="x" size={14} />
+          </ShellButton>
+        )}
       </div>
       <ul className={`grid @xl:grid-cols-2 grid-cols-1 gap-4 ${options.length === 3 ? '@4xl:grid-cols-3' : ''}`}>
         {options.map(option => (
-          <DesignOptionBox key={option.id} {...{ proposals, option }} chosen={chosenId} pick={onPickOption} size="lg">
+          <DesignOptionBox key={option.id} {...{ proposals, option, chosen, pick }} size="lg">
             <DesignPreviewThumbnail proposals={proposals} option={option} />
           </DesignOptionBox>
         ))}
       </ul>
-      {onRevise && (
+      {revise && (
         <div className="max-w-[640px]">
-          <DesignReviseBox onRevise={onRevise} size="lg" />
+          <DesignReviseBox onRevise={revise} size="lg" />
         </div>
       )}
     </div>

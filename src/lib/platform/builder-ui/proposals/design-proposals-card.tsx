@@ -15,15 +15,19 @@ export interface DesignProposalsCardProps {
   readonly proposals: DesignProposals;
   /** Sends a text as the user's next chat message. Without it, nothing can be picked. */
   readonly onPickDesign?: ((text: string) => void) | undefined;
+  readonly chosenId?: string | undefined;
   /** A newer round exists. */
   readonly superseded: boolean;
 }
 
 /** One round of design proposals in the chat. */
 export function DesignProposalsCard(props: DesignProposalsCardProps): ReactNode {
-  const { proposals, onPickDesign, superseded } = props;
+  const { proposals, onPickDesign, chosenId, superseded } = props;
   const t = useTranslations('builder.designs');
-  const { chosen, pick, revise } = useDesignPick(superseded ? undefined : onPickDesign);
+  const { chosen, pick, revise } = useDesignPick(
+    superseded ? undefined : onPickDesign,
+    superseded ? undefined : chosenId,
+  );
   const [isComparing, setIsComparing] = useState(false);
   const compare = () => setIsComparing(true);
   return (

@@ -5,6 +5,8 @@ import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 export interface RarezazWindowFrameProps {
   readonly title: string;
   readonly window?: Pick<RarezazWindow, 'titleBar' | 'initial'> | undefined;
+  /** Without a native title bar: "unified" lines the lights up with the app's toolbar, "corner" doesn't. */
+  readonly lights?: 'unified' | 'corner';
   readonly className?: string;
   readonly children: ReactNode;
 }
@@ -13,7 +15,8 @@ export interface RarezazWindowFrameProps {
 const CLEAR_OF_LIGHTS = '[--titlebar-inset:72px] **:data-[kivo-side-panel=left]:pt-[44px]';
 
 /** A mock desktop window around a preview. */
-export function RarezazWindowFrame({ title, window, className, children }: RarezazWindowFrameProps): ReactNode {
+export function RarezazWindowFrame(props: RarezazWindowFrameProps): ReactNode {
+  const { title, window, lights = 'unified', className, children } = props;
   const { titleBar = 'native', initial } = window ?? {};
   return (
     <div className={mergeClassNames('flex size-full items-center justify-center p-4', className)}>
@@ -29,7 +32,7 @@ export function RarezazWindowFrame({ title, window, className, children }: Rarez
             <span className="max-w-[60%] truncate font-semibold text-[13px] text-shell-muted">{title}</span>
           </div>
         ) : (
-          <TrafficLights className="top-[20px] left-[20px]" />
+          <TrafficLights className={lights === 'unified' ? 'top-[20px] left-[20px]' : 'top-[10px] left-[10px]'} />
         )}
         <div className={mergeClassNames('min-h-0 flex-1 overflow-auto', titleBar !== 'native' && CLEAR_OF_LIGHTS)}>
           {children}

@@ -9,16 +9,17 @@ export interface DesignPick {
   readonly revise: ((feedback: string) => void) | undefined;
 }
 
-/** Both actions send an ordinary chat message, and only one of them can be taken. */
-export function useDesignPick(send: ((text: string) => void) | undefined): DesignPick {
+/** Both actions send an ordinary chat message, and only one of them can be taken. `chosenId` is an earlier pick. */
+export function useDesignPick(send: ((text: string) => void) | undefined, chosenId?: string): DesignPick {
   const t = useTranslations('builder.designs');
-  const [chosen, setChosen] = useState<string>();
+  const [pickedId, setPickedId] = useState<string>();
   const [isRevised, setIsRevised] = useState(false);
+  const chosen = chosenId ?? pickedId;
   if (!send || chosen !== undefined || isRevised) return { chosen, pick: undefined, revise: undefined };
   return {
     chosen,
     pick({ id, name }) {
-      setChosen(id);
+      setPickedId(id);
       send(t('pickPrompt', { id, name }));
     },
     revise(feedback) {
