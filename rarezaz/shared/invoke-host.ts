@@ -29,8 +29,11 @@ export async function invokeHost<Channel extends HostChannel>(
 
 /** Fire-and-forget call. A failure is only logged. */
 export function tellHost<Channel extends HostChannel>(channel: Channel, ...request: Request<Channel>): void {
-  invokeHost(channel, ...request).catch(error => console.warn(`[kivo] ${channel} failed:`, error));
+  invokeHost(channel, ...request).catch(logFailure(channel));
 }
+
+/** A rejection handler for calls whose failure the user needn't see. */
+export const logFailure = (what: string) => (error: unknown) => console.warn(`[kivo] ${what} failed:`, error);
 
 /** Returns the unsubscribe function. */
 export function onHostEvent<Event extends HostEvent>(

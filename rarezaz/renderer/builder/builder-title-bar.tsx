@@ -2,27 +2,15 @@ import { Ellipsis, ExternalLink, Globe, Play } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { debugModeMenuItems, useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
-import { BackButton, ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { ShellDropdownMenu, type ShellMenuItem } from '#platform/ui-kit/controls/shell-dropdown-menu.tsx';
 import { Pill } from '#platform/ui-kit/controls/status.tsx';
-import { TitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
+import { BackTitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import type { AppRecord } from '#rarezaz/shared/app-console.ts';
 import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
 import { tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { type RunAction, RunButton } from './preview/run-button.tsx';
-
-export function BackTitleBar({ onBack, children }: { onBack: () => void; children?: ReactNode }): ReactNode {
-  const t = useTranslations('rarezaz.builder');
-  return (
-    <TitleBar>
-      <TitleBarGroup>
-        <BackButton label={t('myApps')} onClick={onBack} />
-      </TitleBarGroup>
-      {children}
-    </TitleBar>
-  );
-}
 
 export interface BuilderTitleBarProps {
   readonly opened: OpenedBuilder;
@@ -50,7 +38,7 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
     ...(isAdmin ? [{ kind: 'separator' } as const, ...debugItems] : []),
   ];
   return (
-    <BackTitleBar onBack={onBack}>
+    <BackTitleBar label={t('myApps')} onBack={onBack}>
       <TitleSeparator />
       <AppIcon
         name={name}

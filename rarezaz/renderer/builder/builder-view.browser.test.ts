@@ -77,6 +77,31 @@ describe('the chat', () => {
     expect(await sentTurns()).toMatchObject([{ prompt: 'A shop' }, { prompt: 'Blue', modelTier: 'basic' }]);
   });
 
+  test("doesn't send the first prompt again when a valid draft follows one that fails to load", async () => {
+    await stage.page.evaluate(() => window.tested.stashNewAppPrompt('broken', { prompt: 'A shop', modelTier: null }));
+    await stage.open('broken');
+    await stage.emit();
+    // The second draft is still being installed when the first one takes the chat down.
+    const finishInstall = await stage.page.evaluateHandle(
+      async ([invalid, valid]) => {
+        const install = Promise.withResolvers();
+        window.tested.emitTurnEvents({ type: 'spec-updated', spec: invalid });
+        // Only microtasks: the first draft is applied, but React hasn't rendered it yet.
+        for (let tick = 0; tick < 100; tick++) await undefined;
+        window.tested.answer('builder.previewSpec', install.promise);
+        window.tested.emitTurnEvents({ type: 'spec-updated', spec: valid });
+        return install;
+      },
+      [{ version: '0.1' }, pageOf([])],
+    );
+    await stage.page.getByRole('status').getByText('meta').waitFor();
+    await finishInstall.evaluate(install => {
+      install.resolve({});
+      return new Promise(resolve => setTimeout(() => requestAnimationFrame(() => setTimeout(resolve))));
+    });
+    expect([await composer().count(), (await sentTurns()).length]).toEqual([0, 1]);
+  });
+
   test('follows a reply unless scrolled up, and keeps streaming under another tab', async () => {
     const initialMessages = Array.from({ length: 40 }, (_, n) => ({ id: `${n}`, role: 'user', text: `Old ${n}` }));
     const distanceToEnd = () => chat().evaluate(log => log.scrollHeight - log.scrollTop - log.clientHeight);
@@ -224,6 +249,8 @@ describe('the preview', () => {
 
   test('scales a large viewport down to fit, and never enlarges a small one', async () => {
     const meta = { id: 'sizes', name: 'Sizes', target: 'rarezaz', rarezaz: { window: { min: { w: 400, h: 300 } } } };
+    // With owner roles, the workspace's arrival would restart the preview in the middle of a measurement.
+    served.set('workspace', workspace());
     await stage.open('sizes', { target: 'rarezaz', spec: pageOf([{ type: 'Text', content: 'Sized' }], { meta }) });
     const app = stage.page.locator('.app-theme-scope', { hasText: 'Sized' });
     const widths = () =>

@@ -1,10 +1,11 @@
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { BuilderChatPanel } from '#platform/builder-ui/chat/builder-chat-panel.tsx';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
 import { BuilderWorkspaceTabs, type WorkspaceTab } from '#platform/builder-ui/workspace/builder-workspace-tabs.tsx';
 import { useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
 import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { BackTitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
 import { type NewAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
@@ -12,8 +13,8 @@ import { builderTransport } from '../host/builder-transport.ts';
 import { useCloudMe } from '../host/cloud-me.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { BuilderStatusBar } from './builder-status-bar.tsx';
-import { BackTitleBar, BuilderTitleBar } from './builder-title-bar.tsx';
-import { type LoadedDraft, loadDraft } from './preview/load-draft.ts';
+import { BuilderTitleBar } from './builder-title-bar.tsx';
+import type { LoadedDraft } from './preview/load-draft.ts';
 import { PreviewColumn } from './preview/preview-column.tsx';
 import type { RunAction } from './preview/run-button.tsx';
 import { SessionMenu, useBuilderSessions } from './session-menu.tsx';
@@ -35,16 +36,14 @@ export function BuilderView(props: BuilderViewProps): ReactNode {
   const { appId, sessionId, onBack } = props;
   const t = useTranslations('rarezaz.builder');
   const [firstPrompt] = useState(() => takeNewAppPrompt(appId));
-  const { draft, failure: openFailure, actions } = useBuilderDraft(appId, sessionId);
-  const loaded = useMemo(() => loadDraft(draft?.spec), [draft?.spec]);
-  const failure = loaded.kind === 'failed' ? loaded.message : openFailure;
+  const { draft, loaded, failure, actions } = useBuilderDraft(appId, sessionId);
   return (
     <div className="host-chrome flex min-h-0 flex-1 flex-col">
       {draft && failure === undefined ? (
         <OpenBuilder {...props} {...{ draft, loaded, actions, firstPrompt }} />
       ) : (
         <>
-          <BackTitleBar onBack={onBack} />
+          <BackTitleBar label={t('myApps')} onBack={onBack} />
           {failure === undefined ? (
             <EmptyText>{t('loading')}</EmptyText>
           ) : (
@@ -67,6 +66,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const { appId, cloud, onBack, setRoute, draft, loaded, actions, firstPrompt } = props;
   const { opened } = draft;
   const t = useTranslations('rarezaz.builder');
+  const dismissLabel = useTranslations('rarezaz.launcher')('dismiss');
   const [tab, setTab] = useState<WorkspaceTab>('build');
   const [unsentPrompt, setUnsentPrompt] = useState(firstPrompt?.prompt);
   const [runFailure, setRunFailure] = useState<string>();
@@ -114,7 +114,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
         </ShellBanner>
       )}
       {runFailure && (
-        <ShellBanner className="m-3 shrink-0" onDismiss={() => setRunFailure(undefined)}>
+        <ShellBanner className="m-3 shrink-0" onDismiss={() => setRunFailure(undefined)} dismissLabel={dismissLabel}>
           {runFailure}
         </ShellBanner>
       )}

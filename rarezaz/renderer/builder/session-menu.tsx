@@ -4,10 +4,10 @@ import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { ShellDropdownMenu, type ShellMenuItem } from '#platform/ui-kit/controls/shell-dropdown-menu.tsx';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import type { BuilderSession } from '#rarezaz/shared/builder.ts';
+import { logFailure } from '#rarezaz/shared/invoke-host.ts';
 import { builderTransport } from '../host/builder-transport.ts';
 import { builderRoute } from '../routing/routes.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
-import { logFailure } from './use-builder-draft.ts';
 
 export interface BuilderSessions {
   readonly current: BuilderSession;

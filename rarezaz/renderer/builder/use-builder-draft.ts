@@ -1,9 +1,10 @@
 // The app that the Builder screen has open: its draft, and the host calls that keep the local preview in step with it.
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
 import type { OpenedBuilder, TokenStats } from '#rarezaz/shared/builder.ts';
-import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
 import { addTokenStats, usageToStats } from '#rarezaz/shared/token-stats.ts';
+import { type LoadedDraft, loadDraft } from './preview/load-draft.ts';
 
 export interface BuilderDraft {
   readonly opened: OpenedBuilder;
@@ -31,11 +32,19 @@ export interface DraftActions {
   recordTurn(end: BuilderTurnEnd): void;
 }
 
-type DraftResult = { draft: BuilderDraft | undefined; failure: string | undefined; actions: DraftActions };
+interface DraftResult {
+  readonly draft: BuilderDraft | undefined;
+  readonly loaded: LoadedDraft;
+  /** Final: the chat was unmounted with it, and would come back with a stale history and its first prompt unsent. */
+  readonly failure: string | undefined;
+  readonly actions: DraftActions;
+}
 
 export function useBuilderDraft(appId: string, sessionId: string | undefined): DraftResult {
   const [draft, setDraft] = useState<BuilderDraft>();
   const [failure, setFailure] = useState<string>();
+  const loaded = useMemo(() => loadDraft(draft?.spec), [draft?.spec]);
+  if (loaded.kind === 'failed' && failure === undefined) setFailure(loaded.message);
   // Opens and spec updates share one counter, so that a slow reply can't replace a newer draft.
   const latestRequest = useRef(0);
 
@@ -78,7 +87,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
     syncFromCloud: () => void syncFromCloud(),
     recordTurn,
   };
-  return { draft, failure, actions };
+  return { draft, loaded, failure, actions };
 }
 
 const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): BuilderDraft => ({
@@ -90,5 +99,3 @@ const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): Build
   tokenStats: opened.initialTokenStats,
   syncedAt: before?.syncedAt,
 });
-
-export const logFailure = (what: string) => (error: unknown) => console.warn(`[kivo] ${what} failed:`, error);

@@ -10,10 +10,10 @@ import { VersionHistoryPanel } from '#platform/builder-ui/workspace/versions/ver
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import type { RuntimeAppearanceReply } from '#rarezaz/shared/app-console.ts';
-import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost, logFailure, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import type { LoadedDraft } from './preview/load-draft.ts';
-import { type BuilderDraft, type DraftActions, logFailure } from './use-builder-draft.ts';
+import type { BuilderDraft, DraftActions } from './use-builder-draft.ts';
 import type { WorkspaceState } from './use-service-data.ts';
 
 export interface WorkspacePanelProps {

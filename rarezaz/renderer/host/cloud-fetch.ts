@@ -1,3 +1,4 @@
+import { errorMessage } from '#base/error-message.ts';
 import type { HostReply } from '#rarezaz/shared/api.ts';
 import type { CloudProxyRequest } from '#rarezaz/shared/cloud.ts';
 import { getRarezazBridge } from '#rarezaz/shared/invoke-host.ts';
@@ -46,7 +47,7 @@ async function sendThroughHost(request: CloudProxyRequest): Promise<HostReply<'c
   try {
     return (await getRarezazBridge().invoke('cloud.request', request)) as HostReply<'cloud.request'>;
   } catch (error) {
-    throw new TypeError(`Failed to fetch: ${error instanceof Error ? error.message : error}`);
+    throw new TypeError(`Failed to fetch: ${errorMessage(error)}`);
   }
 }
 

@@ -10,7 +10,7 @@ import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
 import { stashNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus, ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppTarget } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
 
 interface NewAppComposerProps {
   readonly cloud: CloudStatus;
@@ -114,7 +114,7 @@ function useTierAccess(cloud: CloudStatus): TierAccess | null {
     let isCurrent = true;
     invokeHost('cloud.tierAccess').then(
       reply => isCurrent && reply.tiers.length > 0 && setAccess(reply),
-      error => console.warn('[kivo] cloud.tierAccess failed:', error),
+      logFailure('cloud.tierAccess'),
     );
     return () => {
       isCurrent = false;

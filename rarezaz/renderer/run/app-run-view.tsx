@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { BackButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
-import { TitleBar, TitleBarGroup } from '#platform/ui-kit/controls/title-bar.tsx';
+import { BackTitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
 import { appRoute } from '../routing/routes.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { UpgradeBanner } from '../updater/upgrade-banner.tsx';
@@ -21,6 +20,7 @@ export interface AppRunViewProps {
 
 /** Runs one session of an installed app. */
 export function AppRunView({ appId, sessionId, isStandalone, onBack, setRoute }: AppRunViewProps): ReactNode {
+  const t = useTranslations('rarezaz.run');
   const [app, reload] = useLoadedApp(appId, sessionId);
   const openSession = (id?: string) => {
     const route = appRoute(appId, id);
@@ -34,20 +34,9 @@ export function AppRunView({ appId, sessionId, isStandalone, onBack, setRoute }:
   }
   return (
     <div className="host-chrome flex min-h-0 flex-1 flex-col">
-      {!isStandalone && <BackBar onBack={onBack} />}
+      {!isStandalone && <BackTitleBar label={t('back')} onBack={onBack} />}
       <NotRunning app={app} />
     </div>
-  );
-}
-
-function BackBar({ onBack }: Pick<AppRunViewProps, 'onBack'>): ReactNode {
-  const t = useTranslations('rarezaz.run');
-  return (
-    <TitleBar>
-      <TitleBarGroup>
-        <BackButton label={t('back')} onClick={onBack} />
-      </TitleBarGroup>
-    </TitleBar>
   );
 }
 

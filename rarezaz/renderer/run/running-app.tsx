@@ -5,8 +5,7 @@ import { CompactAgentInspector } from '#app-renderer/chat/agent-inspector.tsx';
 import { HostActivityButton, RunningAgentsHint } from '#app-renderer/chat/agent-status.tsx';
 import { resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
 import type { HostChrome, PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
-import { BackButton } from '#platform/ui-kit/controls/shell-button.tsx';
-import { TitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
+import { BackTitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import { useCloudMe } from '../host/cloud-me.ts';
@@ -102,15 +101,12 @@ interface AppTitleBarProps extends Pick<RunningAppProps, 'onBack'> {
 function AppTitleBar({ name, onBack, children }: AppTitleBarProps): ReactNode {
   const t = useTranslations('rarezaz.run');
   return (
-    <TitleBar>
-      <TitleBarGroup>
-        <BackButton label={t('back')} onClick={onBack} />
-      </TitleBarGroup>
+    <BackTitleBar label={t('back')} onBack={onBack}>
       <TitleSeparator />
       <AppIcon name={name} className="size-5" rounded="rounded-[6px]" textClassName="text-[10px]" />
       <h1 className="min-w-0 truncate font-semibold text-[13px]">{name}</h1>
       <TitleBarGroup className="ml-auto">{children}</TitleBarGroup>
-    </TitleBar>
+    </BackTitleBar>
   );
 }
 

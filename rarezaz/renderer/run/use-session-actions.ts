@@ -1,7 +1,7 @@
 import { useTranslations } from 'use-intl';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
 
 export interface SessionPickerProps {
   readonly appId: string;
@@ -19,8 +19,7 @@ export const sessionLabel = ({ name, id }: SessionSummary): string => name ?? id
 export function useSessionActions({ appId, current, onOpen, onChanged }: SessionPickerProps) {
   const t = useTranslations('rarezaz.run');
   const { confirm, askForText } = useDialogs();
-  const attempt = (action: () => Promise<void>) => () =>
-    void action().catch(error => console.warn('[kivo] session action failed:', error));
+  const attempt = (action: () => Promise<void>) => () => void action().catch(logFailure('session action'));
   return {
     create: attempt(async () => onOpen((await invokeHost('sessions.create', { appId })).id)),
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { invokeHost, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost, logFailure, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
 
 /** The state of the host's self-update; null until known. */
@@ -8,10 +8,7 @@ export function useUpdaterState(): UpdateState | null {
   useEffect(() => {
     // An event that arrives before the initial reply is newer, so it wins.
     const unsubscribe = onHostEvent('host:update-state', setState);
-    invokeHost('updater.state').then(
-      first => setState(current => current ?? first),
-      error => console.warn('[kivo] updater.state failed:', error),
-    );
+    invokeHost('updater.state').then(first => setState(current => current ?? first), logFailure('updater.state'));
     return unsubscribe;
   }, []);
   return state;
@@ -23,6 +20,6 @@ export const openUpdaterWindow = (): void => tellHost('updater.openWindow');
 export function openDownloadPage(): void {
   invokeHost('host.info').then(
     ({ downloadPageUrl }) => tellHost('shell.openExternal', { url: downloadPageUrl }),
-    error => console.warn('[kivo] host.info failed:', error),
+    logFailure('host.info'),
   );
 }

@@ -1,5 +1,6 @@
 // Requests to the service's routes under `/api/apps/<appId>`. The page's fetch shim sends them through the host's cloud
 // proxy. Nothing here throws: failures are values.
+import { errorMessage } from '#base/error-message.ts';
 import { isPlainRecord, parseJson } from '#base/records.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { AppFields } from '#rarezaz/shared/app-console.ts';
@@ -40,7 +41,7 @@ export async function requestApp<Body>(
     const json = parseJson(await response.text());
     return { ok: true, body: isPlainRecord(json) ? (json as Partial<Body>) : {} };
   } catch (error) {
-    return { ok: false, status: null, message: error instanceof Error ? error.message : String(error) };
+    return { ok: false, status: null, message: errorMessage(error) };
   }
 }
 

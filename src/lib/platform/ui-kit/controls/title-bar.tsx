@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { mergeClassNames } from '../merge-class-names.ts';
+import { BackButton } from './shell-button.tsx';
 
 interface Content {
   readonly children: ReactNode;
@@ -21,6 +22,22 @@ export const TitleBar = ({ children, className }: Content): ReactNode => (
 /** Excludes its controls from the drag region, so that they receive clicks. */
 export const TitleBarGroup = ({ children, className }: Content): ReactNode => (
   <div className={mergeClassNames('flex items-center gap-1.5 [app-region:no-drag]', className)}>{children}</div>
+);
+
+interface BackTitleBarProps {
+  readonly label: string;
+  readonly onBack: () => void;
+  readonly children?: ReactNode;
+}
+
+/** A title bar that starts with a back button. */
+export const BackTitleBar = ({ label, onBack, children }: BackTitleBarProps): ReactNode => (
+  <TitleBar>
+    <TitleBarGroup>
+      <BackButton label={label} onClick={onBack} />
+    </TitleBarGroup>
+    {children}
+  </TitleBar>
 );
 
 export const TitleSeparator = (): ReactNode => (
