@@ -25,6 +25,18 @@ test.each([
   expect([menuOutline(menu, 'File'), menuOutline(menu, 'window')]).toEqual([file, window]);
 });
 
+test.each([
+  ['CmdOrCtrl+N', undefined],
+  ['control+n', undefined],
+  ['Ctrl+Shift+N', 'CmdOrCtrl+N'],
+])("when an app's menu item has the accelerator %s, New Session has %s", async (accelerator, expected) => {
+  const { context } = await recordedHost();
+  const items = [{ id: 'menu:0.0', label: 'New note', accelerator, enabled: true }];
+  const model = { ...emptyModel, menuBar: [{ label: 'Note', items }] };
+  const item = menuItem(buildAppWindowMenu(context, { ...source, model }), 'File', 'New Session');
+  expect(item.type === 'item' && item.accelerator).toBe(expected);
+});
+
 test('the 20 newest sessions are listed, and choosing one opens it', async () => {
   const { context, windows } = await recordedHost();
   const build = (count: number) =>

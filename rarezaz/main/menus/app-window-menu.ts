@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Translator } from '#i18n/translator.ts';
 import type { RarezazSessionMode } from '#platform/dsl/document/rarezaz.ts';
+import { parseAccelerator } from '#platform/runtime/accelerator.ts';
 import type { Menu, MenuItem } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import type { HostContext } from '../context.ts';
@@ -9,6 +11,9 @@ import type { WindowMenuSource } from '../integration/integration.ts';
 import { checkForUpdatesItem, closeOrQuit, hostAppMenu, SEPARATOR, standard, versionItem } from './menu.ts';
 
 const MAX_RECENT_SESSIONS = 20;
+const NEW_SESSION_KEYS = 'CmdOrCtrl+N';
+
+type Command = Pick<Extract<MenuItem, { type: 'item' }>, 'click' | 'accelerator'>;
 
 /** The menu bar of an app window: the menus that the app declares, between the host's File, Edit, Window and Help. */
 export function buildAppWindowMenu(
@@ -19,7 +24,6 @@ export function buildAppWindowMenu(
   const isMac = shell.platform === 'darwin';
   const mode = model?.sessions ?? 'switcher';
   const checkForUpdates = () => updater.checkInteractive();
-  const newSession = () => inBackground('menu', windows.newSession(appId));
   const recent = sessions.slice(0, MAX_RECENT_SESSIONS).map(({ id, name }) => ({
     label: name || id.slice(0, 8),
     checked: id === sessionId,
@@ -32,6 +36,11 @@ export function buildAppWindowMenu(
   const fileLabel = t('rarezaz.menu.file');
   const appFile = appMenus.find(({ label }) => [fileLabel.toLowerCase(), 'file'].includes(label.trim().toLowerCase()));
   const recentItems = recent.map(({ label, click }): MenuItem => ({ type: 'item', label, click }));
+  const newSession: Command = {
+    click: () => inBackground('menu', windows.newSession(appId)),
+    // The first item with an accelerator gets the key, and File comes before the app's own menus.
+    ...(!usesAccelerator(appMenus, NEW_SESSION_KEYS, shell.platform) && { accelerator: NEW_SESSION_KEYS }),
+  };
   const hostFileItems = [...sessionItems(t, mode, newSession, recentItems), ...closeOrQuit(isMac)];
   const fileMenu: MenuItem = appFile
     ? { ...appFile, items: [...appFile.items, SEPARATOR, ...hostFileItems] }
@@ -53,9 +62,9 @@ export function buildAppWindowMenu(
 }
 
 /** The File menu's items for creating and reopening sessions. */
-function sessionItems(t: Translator, mode: RarezazSessionMode, newSession: () => void, recent: Menu): Menu {
+function sessionItems(t: Translator, mode: RarezazSessionMode, newSession: Command, recent: Menu): Menu {
   if (mode === 'hidden') return [];
-  const create = { type: 'item', accelerator: 'CmdOrCtrl+N', click: newSession } as const;
+  const create = { type: 'item', ...newSession } as const;
   if (mode !== 'documents') return [{ ...create, label: t('rarezaz.menu.newSession') }, SEPARATOR];
   const none: MenuItem = { type: 'item', label: t('rarezaz.menu.noRecent'), enabled: false };
   return [
@@ -63,4 +72,13 @@ function sessionItems(t: Translator, mode: RarezazSessionMode, newSession: () =>
     { type: 'submenu', label: t('rarezaz.menu.openRecent'), items: recent.length > 0 ? recent : [none] },
     SEPARATOR,
   ];
+}
+
+function usesAccelerator(menu: Menu, accelerator: string, platform: string): boolean {
+  const keys = parseAccelerator(accelerator, platform);
+  return menu.some(item =>
+    item.type === 'submenu'
+      ? usesAccelerator(item.items, accelerator, platform)
+      : item.type === 'item' && isDeepStrictEqual(parseAccelerator(item.accelerator ?? '', platform), keys),
+  );
 }
