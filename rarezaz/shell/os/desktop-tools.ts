@@ -75,6 +75,7 @@ export async function registerHandlers(
     `Name=${appName}`,
     `Exec=${program} %u`,
     `Icon=${icon}`,
+    'Categories=Utility;',
     'StartupWMClass=kivo-rarezaz',
     `MimeType=${mimeTypes.join(';')};`,
     '',
