@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest';
-import { type Edited, prefixLine, type Selected, wrapSelection } from './markdown-edits.ts';
+import { prefixLine, type Selected, type TextEdit, wrapSelection } from './markdown-edits.ts';
 
 /** Edits a text in which "[" and "]" stand around the selection, and shows the caret of the result as "|". */
-function edit(marked: string, change: (selected: Selected) => Edited): string {
+function edit(marked: string, change: (selected: Selected) => TextEdit): string {
   const [before = '', selected = '', after = ''] = marked.split(/[[\]]/);
-  const { text, caret } = change({
-    text: before + selected + after,
+  const original = before + selected + after;
+  const { start, end, replacement, caret } = change({
+    text: original,
     start: before.length,
     end: (before + selected).length,
   });
+  const text = original.slice(0, start) + replacement + original.slice(end);
   return `${text.slice(0, caret)}|${text.slice(caret)}`;
 }
 

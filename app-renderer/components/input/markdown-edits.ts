@@ -5,23 +5,23 @@ export interface Selected {
   readonly end: number;
 }
 
-/** The edited text and the new caret position. */
-export interface Edited {
-  readonly text: string;
+/** Replaces the range from `start` to `end`. */
+export interface TextEdit {
+  readonly start: number;
+  readonly end: number;
+  readonly replacement: string;
+  /** A position in the edited text. */
   readonly caret: number;
 }
 
 /** Wraps the selection in a marker. With an empty selection the caret ends up between the two markers. */
-export function wrapSelection({ text, start, end }: Selected, mark: string): Edited {
+export function wrapSelection({ text, start, end }: Selected, mark: string): TextEdit {
   const selected = text.slice(start, end);
-  return {
-    text: text.slice(0, start) + mark + selected + mark + text.slice(end),
-    caret: end + mark.length * (selected ? 2 : 1),
-  };
+  return { start, end, replacement: mark + selected + mark, caret: end + mark.length * (selected ? 2 : 1) };
 }
 
 /** Puts a prefix before the line in which the selection starts. */
-export function prefixLine({ text, start, end }: Selected, prefix: string): Edited {
+export function prefixLine({ text, start, end }: Selected, prefix: string): TextEdit {
   const lineStart = text.slice(0, start).lastIndexOf('\n') + 1;
-  return { text: text.slice(0, lineStart) + prefix + text.slice(lineStart), caret: end + prefix.length };
+  return { start: lineStart, end: lineStart, replacement: prefix, caret: end + prefix.length };
 }

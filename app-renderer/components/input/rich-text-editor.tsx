@@ -4,10 +4,10 @@ import { MarkdownText } from '#app-renderer/markdown/markdown-text.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
 import { LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
-import { type Edited, prefixLine, type Selected, wrapSelection } from './markdown-edits.ts';
+import { prefixLine, type Selected, type TextEdit, wrapSelection } from './markdown-edits.ts';
 import { WritingArea } from './writing-area.tsx';
 
-const TOOLS: readonly { glyph: string; title: string; edit: (selected: Selected) => Edited }[] = [
+const TOOLS: readonly { glyph: string; title: string; edit: (selected: Selected) => TextEdit }[] = [
   { glyph: 'B', title: 'Bold', edit: selected => wrapSelection(selected, '**') },
   { glyph: 'I', title: 'Italic', edit: selected => wrapSelection(selected, '*') },
   { glyph: '•', title: 'List item', edit: selected => prefixLine(selected, '- ') },
@@ -24,14 +24,17 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
   const area = useRef<HTMLTextAreaElement>(null);
   const id = useId();
 
-  const apply = (edit: (selected: Selected) => Edited) => {
+  const apply = (edit: (selected: Selected) => TextEdit) => {
     const writing = area.current;
     if (!writing) return;
-    const edited = edit({ text, start: writing.selectionStart, end: writing.selectionEnd });
+    // Not `text`, whose offsets differ if it has CRLF line breaks: a textarea holds LF only.
+    const selected = { text: writing.value, start: writing.selectionStart, end: writing.selectionEnd };
+    const { start, end, replacement, caret } = edit(selected);
+    writing.focus();
+    writing.setSelectionRange(start, end);
     // `insertText` keeps the native undo history, which setting `value` would clear.
-    writing.select();
-    document.execCommand('insertText', false, edited.text);
-    writing.setSelectionRange(edited.caret, edited.caret);
+    document.execCommand('insertText', false, replacement);
+    writing.setSelectionRange(caret, caret);
   };
 
   return (

@@ -14,15 +14,20 @@ export function WritingArea({ text, onWrite, area, ...props }: WritingAreaProps)
   const own = useRef<HTMLTextAreaElement>(null);
   const ref = area ?? own;
   const [, rerender] = useReducer(count => count + 1, 0);
+  const reported = useRef<string>(undefined);
   useLayoutEffect(() => {
+    reported.current = undefined;
     if (ref.current && ref.current.value !== text) ref.current.value = text;
   });
   return (
     <textarea
       {...props}
       ref={ref}
-      onInput={event => {
-        onWrite(event.currentTarget.value);
+      onInput={({ currentTarget: { value } }) => {
+        // Inserting several lines at once fires an event for each line, all with the final value.
+        if (value === reported.current) return;
+        reported.current = value;
+        onWrite(value);
         // The write may be rejected; re-render so that the effect restores `text`.
         rerender();
       }}
