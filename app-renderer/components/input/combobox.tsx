@@ -118,6 +118,9 @@ function OptionList({ id, options, chosen, highlighted, emptyText, onPick }: Opt
       id={`${id}-options`}
       role="listbox"
       aria-labelledby={id}
+      // The focus stays in the input. The browser would make a scrolling list a tab stop.
+      tabIndex={-1}
+      onMouseDown={event => event.preventDefault()}
       className={`${FLOATING} my-1 max-h-60 w-[anchor-size(width)] overflow-y-auto rounded-md border border-border bg-background p-1 text-sm shadow-lg [position-area:bottom]`}
     >
       {options.length === 0 && <p className="px-2 py-1.5 text-muted-foreground">{emptyText}</p>}
@@ -131,8 +134,6 @@ function OptionList({ id, options, chosen, highlighted, emptyText, onPick }: Opt
           // Options are navigated from the input, through `aria-activedescendant`.
           tabIndex={-1}
           aria-selected={option.value === chosen}
-          // Keep the focus in the input.
-          onMouseDown={event => event.preventDefault()}
           onClick={() => onPick(option)}
           className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === highlighted ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
         >

@@ -191,6 +191,23 @@ test('a Combobox filters, selects, and drops its query on blur', async () => {
   expect(await offered()).toEqual([]);
 });
 
+test('a scrolling Combobox list takes the focus neither by a click nor by Tab', async () => {
+  const many = Array.from({ length: 50 }, (_, n) => `Option ${n}`);
+  await stage.showNodes([
+    { type: 'Combobox', label: 'City', options: many },
+    { type: 'TextInput', label: 'Next' },
+  ]);
+  const focused = () =>
+    stage.page.evaluate(() => (document.activeElement as HTMLInputElement).labels?.[0]?.textContent);
+  await root().getByRole('combobox').click();
+  await root()
+    .getByRole('listbox')
+    .click({ position: { x: 2, y: 20 } });
+  expect(await focused()).toBe('City');
+  await stage.page.keyboard.press('Tab');
+  expect(await focused()).toBe('Next');
+});
+
 test('a Combobox ignores keys during IME composition', async () => {
   await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
   const field = root().getByRole('combobox');
@@ -225,6 +242,19 @@ test('the RichTextEditor toolbar inserts undoable Markdown, which the preview re
   expect(await root().locator('h2 strong').textContent()).toBe('two');
   await root().getByTitle('Bold').click();
   expect(await stage.state()).toEqual({ text: '## one **two**' });
+});
+
+test('a RichTextEditor tool writes once, also in a text of several lines', async () => {
+  const record = [{ type: 'state.set', target: 'seen', value: "{{ state.seen + '|' + this.value }}" }];
+  const editor = { type: 'RichTextEditor', label: 'Text', bindTo: 'text', onChange: record };
+  await stage.showNodes([editor], { text: 'a\nb\n\nc\nd', seen: '' });
+  const area = root().getByRole('textbox');
+  await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(2, 6));
+  await root().getByTitle('Italic').click();
+  const text = 'a\n*b\n\nc*\nd';
+  expect(await stage.state()).toEqual({ text, seen: `|${text}` });
+  await stage.page.keyboard.press('Control+z');
+  expect(await area.inputValue()).toBe('a\nb\n\nc\nd');
 });
 
 test('every input is keyboard-reachable, labelled and has a focus ring', async () => {
