@@ -1,6 +1,7 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useFileInput } from '#app-renderer/widgets/use-file-input.tsx';
 import { type RuntimeInfo, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { failureOf } from '#platform/runtime/transport/failure.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
@@ -10,16 +11,12 @@ export function DropZoneComponent(props: ComponentRendererProps<'DropZone'>): Re
   const { label, hint, accept, multiple = true, onDrop } = node;
   const t = useTranslations('runtime.dropZone');
   const runtime = useRuntime();
-  const picker = useRef<HTMLInputElement>(null);
-  const [dragging, setDragging] = useState(false);
   // A count, because a second drop is handled while the first is still working.
   const [running, setRunning] = useState(0);
   const [outcome, setOutcome] = useState<{ count: number } | { error: string }>();
   const working = running > 0;
 
-  const handle = async (list: FileList | null) => {
-    const chosen = [...(list ?? [])].slice(0, multiple ? undefined : 1);
-    if (chosen.length === 0) return;
+  const onFiles = async (chosen: readonly File[]) => {
     setOutcome(undefined);
     setRunning(count => count + 1);
     try {
@@ -33,10 +30,9 @@ export function DropZoneComponent(props: ComponentRendererProps<'DropZone'>): Re
       setOutcome({ error: code === 'storage_cap_exceeded' ? t('storageFull') : message || t('failed') });
     } finally {
       setRunning(count => count - 1);
-      // Otherwise picking the same file again fires no `change`.
-      if (picker.current) picker.current.value = '';
     }
   };
+  const { picker, openPicker, dropProps, draggingOver } = useFileInput({ accept, multiple, onFiles });
 
   return (
     <>
@@ -44,22 +40,12 @@ export function DropZoneComponent(props: ComponentRendererProps<'DropZone'>): Re
         type="button"
         data-kivo-drop-zone=""
         aria-busy={working || undefined}
-        onClick={() => working || picker.current?.click()}
-        onDragOver={event => {
-          event.preventDefault();
-          event.dataTransfer.dropEffect = 'copy';
-          setDragging(true);
-        }}
-        onDragLeave={() => setDragging(false)}
-        onDrop={event => {
-          event.preventDefault();
-          setDragging(false);
-          void handle(event.dataTransfer.files);
-        }}
+        onClick={() => working || openPicker()}
+        {...dropProps}
         // Children ignore the pointer, or entering one would fire `dragleave`.
-        className={`flex w-full flex-col items-center gap-1 rounded-lg border-2 border-dashed px-4 py-6 text-center *:pointer-events-none *:max-w-full aria-busy:opacity-60 ${dragging ? 'border-primary bg-primary/5' : 'bg-muted/30'}`}
+        className={`flex w-full flex-col items-center gap-1 rounded-lg border-2 border-dashed px-4 py-6 text-center *:pointer-events-none *:max-w-full aria-busy:opacity-60 ${draggingOver ? 'border-primary bg-primary/5' : 'bg-muted/30'}`}
       >
-        <IconGlyph name="upload" size={22} className={dragging ? 'text-primary' : 'text-muted-foreground'} />
+        <IconGlyph name="upload" size={22} className={draggingOver ? 'text-primary' : 'text-muted-foreground'} />
         <span className="font-medium text-sm">{label ? interpolate(label) : t('label')}</span>
         <span className="text-muted-foreground text-xs">{hint ? interpolate(hint) : t('hint')}</span>
         <span aria-live="polite" className="flex flex-col text-muted-foreground text-xs">
@@ -67,14 +53,7 @@ export function DropZoneComponent(props: ComponentRendererProps<'DropZone'>): Re
           {outcome && 'error' in outcome && <span className="text-destructive">{outcome.error}</span>}
         </span>
       </button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        accept={accept}
-        multiple={multiple}
-        onChange={event => void handle(event.target.files)}
-      />
+      {picker}
     </>
   );
 }
