@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { increment, setState } from '#test/documents/actions.ts';
+import { seriousAccessibilityFindings } from '#test/support/pages/accessibility.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 import { stopClock } from '#test/support/pages/page.ts';
 
@@ -65,6 +66,17 @@ test('a modal keeps the focus inside and gives it back', async () => {
     stops.push(await focused());
   }
   expect(stops).toEqual(['Save', 'Close', 'Save', 'Open']);
+});
+
+test('a modal, a progress bar and a select have accessible names without a title or label', async () => {
+  const children = [
+    { type: 'Progress' },
+    { type: 'Progress', value: 40, label: '{{ state.missing }}' },
+    { type: 'Select', options: ['a'], placeholder: 'Pick one' },
+  ];
+  await stage.showNodes([{ ...modal('A', ...children), title: '{{ state.missing }}' }], { A: true });
+  await stage.page.getByRole('dialog', { name: 'Dialog' }).waitFor();
+  expect(await seriousAccessibilityFindings(stage.page)).toEqual([]);
 });
 
 test('in a preview a modal leaves the focus and Escape to the screen around it', async () => {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { usePageScope } from '#app-renderer/context/page-scope.ts';
 import { FocusTrap } from '#app-renderer/widgets/focus-trap.tsx';
@@ -19,7 +20,9 @@ export function ModalComponent(props: ComponentRendererProps<'Modal'>): ReactNod
 }
 
 function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRendererProps<'Modal'>): ReactNode {
-  const { size = 'md', title, onClose, children } = node;
+  const { size = 'md', onClose, children } = node;
+  const title = interpolate(node.title);
+  const t = useTranslations('runtime.modal');
   const { mode } = useRuntime();
   const { locale } = usePageScope();
   const id = useId();
@@ -35,17 +38,15 @@ function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRender
       tabIndex={-1}
       className={`kivo-modal kivo-modal--${size} kivo-modal-in relative flex max-h-[85%] w-full flex-col overflow-hidden rounded-lg border border-border bg-background text-foreground shadow-xl outline-none ${WIDTHS[size]}`}
     >
-      {(title || onClose) && (
+      {(node.title || onClose) && (
         <div className="kivo-modal-head flex shrink-0 items-start justify-between gap-3 border-border border-b px-5 py-3">
-          <h2 id={id} className="line-clamp-3 min-w-0 py-0.5 font-semibold text-base">
-            {interpolate(title)}
-          </h2>
+          {title && <h2 className="line-clamp-3 min-w-0 py-0.5 font-semibold text-base">{title}</h2>}
           {onClose && (
             <button
               type="button"
               aria-label="Close"
               onClick={close}
-              className="kivo-modal-close -mr-2 size-7 shrink-0 rounded-md text-muted-foreground text-xl leading-none hover:bg-muted hover:text-foreground"
+              className="kivo-modal-close -mr-2 ml-auto size-7 shrink-0 rounded-md text-muted-foreground text-xl leading-none hover:bg-muted hover:text-foreground"
             >
               ×
             </button>
@@ -62,7 +63,7 @@ function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRender
     <div
       role="dialog"
       aria-modal="true"
-      aria-labelledby={title ? id : undefined}
+      aria-label={title || t('untitled')}
       lang={locale}
       className="@container fixed inset-0 z-50 flex items-center justify-center p-4"
     >

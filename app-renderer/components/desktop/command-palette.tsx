@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { usePageScope } from '#app-renderer/context/page-scope.ts';
 import { Overlay } from '#app-renderer/widgets/overlay.tsx';
 import { clamp } from '#base/clamp.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
@@ -86,6 +87,7 @@ interface PaletteDialogProps {
 function PaletteDialog({ placeholder, results, search, onSearch, onPick, onClose }: PaletteDialogProps): ReactNode {
   const t = useTranslations('runtime.commandPalette');
   const { mode } = useRuntime();
+  const { locale } = usePageScope();
   const id = useId();
   const input = useRef<HTMLInputElement>(null);
   // The data may shrink while the palette is open.
@@ -124,6 +126,7 @@ function PaletteDialog({ placeholder, results, search, onSearch, onPick, onClose
     <div
       role="dialog"
       aria-modal="true"
+      lang={locale}
       aria-label={t('placeholder')}
       // Keep the focus in the input.
       onMouseDown={event => event.target === input.current || event.preventDefault()}

@@ -1,4 +1,5 @@
-import { type ReactNode, useId } from 'react';
+import type { ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { clamp } from '#base/clamp.ts';
 
@@ -6,23 +7,22 @@ const TONES = { default: 'bg-primary', success: 'bg-success', warning: 'bg-warni
 
 export function ProgressComponent({ node, interpolate }: ComponentRendererProps<'Progress'>): ReactNode {
   const { variant = 'default', label } = node;
-  const id = useId();
+  const t = useTranslations('runtime.progress');
   const max = node.max !== undefined && node.max > 0 ? node.max : 100;
   const value = Number(typeof node.value === 'string' ? interpolate(node.value) : node.value);
   const determinate = Number.isFinite(value);
   const percent = clamp((value * 100) / max, 0, 100);
-  const hasHeader = Boolean(label) || determinate;
   return (
     <div className="flex flex-col gap-1.5">
-      {hasHeader && (
-        <div id={id} className="flex items-end justify-between gap-3 text-muted-foreground text-xs">
+      {(label || determinate) && (
+        <div className="flex items-end justify-between gap-3 text-muted-foreground text-xs">
           <span className="min-w-0">{interpolate(label)}</span>
           {determinate && <span className="shrink-0 tabular-nums">{Math.round(percent)}%</span>}
         </div>
       )}
       <div
         role="progressbar"
-        aria-labelledby={hasHeader ? id : undefined}
+        aria-label={interpolate(label) || t('unlabelled')}
         aria-valuenow={determinate ? Math.round(value) : undefined}
         aria-valuemin={0}
         aria-valuemax={max}

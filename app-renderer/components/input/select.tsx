@@ -13,7 +13,13 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   return (
     <Field {...props}>
       {id => (
-        <select id={id} value={value} onChange={event => change(event.target.value)} className={`${INPUT_CLASS} pl-2`}>
+        <select
+          id={id}
+          aria-label={node.label ? undefined : placeholder}
+          value={value}
+          onChange={event => change(event.target.value)}
+          className={`${INPUT_CLASS} pl-2`}
+        >
           {/* Without a match, a select would show its first option, which is not what is stored. */}
           {entries.every(entry => entry.value !== value) && (
             <option value={value} hidden>
