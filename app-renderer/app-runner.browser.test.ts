@@ -253,3 +253,15 @@ test('a slow first operation shows the booting indicator in the slot of the host
   slow.resolve();
   await expect.poll(slot).toBe('');
 });
+
+test('a read-only page writes bound values but runs no actions', async () => {
+  const onChange = [{ type: 'state.set', target: 'ran', value: true }];
+  const node = { type: 'Checkbox', label: 'Agree', bindTo: 'agreed', onChange };
+  await stage.show(
+    { pages: { home: { type: 'Page', children: [] } } },
+    { overridden: { node, runtime: { readOnly: true } } },
+  );
+  await stage.page.getByLabel('Agree').click();
+  await stage.page.getByText('This is a read-only shared page').waitFor();
+  expect(await stage.state()).toEqual({ agreed: true });
+});

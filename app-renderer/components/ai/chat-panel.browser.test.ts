@@ -77,6 +77,23 @@ test('blank text, Shift+Enter and the Enter of an IME send nothing; a suggestion
   expect(await composer().inputValue()).toBe('');
 });
 
+test('a read-only page, or one without a session, sends nothing and keeps the text', async () => {
+  const before = (await turns.requests()).length;
+  const sendIn = async (runtime: { readOnly: true } | { sessionId: undefined }) => {
+    const node = { type: 'ChatPanel', agent: 'helper' };
+    await stage.show({ pages: { home: { type: 'Page', children: [] } } }, { overridden: { node, runtime } });
+    await send('Hi');
+    await expect.poll(() => composer().isEnabled()).toBe(true);
+    expect([await composer().inputValue(), (await turns.requests()).length]).toEqual(['Hi', before]);
+  };
+  await sendIn({ readOnly: true });
+  await stage.page.getByText('This is a read-only shared page').waitFor();
+
+  const warning = stage.page.waitForEvent('console', message => message.text().includes('no sessionId'));
+  await sendIn({ sessionId: undefined });
+  expect((await warning).type()).toBe('warning');
+});
+
 test('a busy agent gives a toast; other endings notify a user who is away', async () => {
   const titles = await stage.page.evaluateHandle(() => {
     const shown: string[] = [];

@@ -5,9 +5,16 @@ import { IntlProvider } from 'use-intl';
 import { AppRunner, type AppRunnerProps } from '#app-renderer/app-runner.tsx';
 import type { RarezazBridge } from '#app-renderer/host/rarezaz-bridge.ts';
 import { type SessionRuntime, SessionRuntimeCacheContext } from '#app-renderer/session/session-runtime.ts';
+import { PageRootRenderer } from '#app-renderer/tree/node-renderer.tsx';
 import type { MessageCatalog } from '#i18n/locale-messages.ts';
 import type { UiLocale } from '#i18n/locales.ts';
-import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import {
+  RuntimeContext,
+  type RuntimeInfo,
+  useRuntime,
+  useRuntimeStore,
+} from '#platform/runtime/react/runtime-hooks.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
 export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -15,6 +22,13 @@ export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 export interface StagedAppProps extends Omit<AppRunnerProps, 'appId'> {
   readonly uiLocale: UiLocale;
   readonly messages: MessageCatalog;
+  readonly overridden?: OverriddenProps;
+}
+
+/** A node above the page, with runtime values that `AppRunner` never gives. */
+interface OverriddenProps {
+  readonly node: ComponentNode;
+  readonly runtime: Partial<Pick<RuntimeInfo, 'readOnly' | 'sessionId'>>;
 }
 
 const sessions = new Map<string, SessionRuntime>();
@@ -50,7 +64,15 @@ function Fuse(): ReactNode {
   return null;
 }
 
-export function StagedApp({ uiLocale, messages, ...props }: StagedAppProps): ReactNode {
+function Overridden({ node, runtime }: OverriddenProps): ReactNode {
+  return (
+    <RuntimeContext value={{ ...useRuntime(), ...runtime }}>
+      <PageRootRenderer node={node} />
+    </RuntimeContext>
+  );
+}
+
+export function StagedApp({ uiLocale, messages, overridden, ...props }: StagedAppProps): ReactNode {
   return (
     <IntlProvider locale={uiLocale} messages={messages} timeZone="UTC">
       <SessionRuntimeCacheContext value={cache}>
@@ -59,7 +81,7 @@ export function StagedApp({ uiLocale, messages, ...props }: StagedAppProps): Rea
           appId="app"
           navigate={target => void heard.targets.push(target)}
           rarezazBridge={bridge}
-          versionBanner={<Fuse />}
+          versionBanner={overridden ? <Overridden {...overridden} /> : <Fuse />}
           {...props}
         />
       </SessionRuntimeCacheContext>
