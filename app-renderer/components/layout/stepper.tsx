@@ -60,4 +60,7 @@ export function StepperComponent(props: ComponentRendererProps<'Stepper'>): Reac
 }
 
 /** Parses a stored step index. A non-numeric value means the first step. */
-const stepNumber = (stored: unknown): number => Math.trunc(toNumber(stored ?? 0)) || 0;
+function stepNumber(stored: unknown): number {
+  const number = toNumber(stored);
+  return Number.isFinite(number) ? Math.trunc(number) : 0;
+}
