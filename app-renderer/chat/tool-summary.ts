@@ -1,5 +1,6 @@
 import { ownField } from '#base/records.ts';
 import { stripToolName } from '#platform/agent/transcript-replay.ts';
+import { cutWithEllipsis } from '../values/cut-with-ellipsis.ts';
 
 const SUMMARY_LENGTH = 60;
 const VALUE_LENGTH = 24;
@@ -43,11 +44,3 @@ function describe(value: unknown): string {
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-
-/** Counts code points, so that the cut never splits a surrogate pair. */
-export function cutWithEllipsis(text: string, max: number): string {
-  const characters = Iterator.from(text)
-    .take(max + 1)
-    .toArray();
-  return characters.length <= max ? text : `${characters.slice(0, max - 1).join('')}…`;
-}

@@ -7,7 +7,7 @@ import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-it
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import { walkNode } from '#platform/dsl/loading/walk.ts';
-import { gridColumnsStyle } from '../layout/grid.tsx';
+import { GRID_GAPS, gridColumnsStyle } from '../layout/grid.tsx';
 
 type ListNode = ComponentRendererProps<'List'>['node'];
 
@@ -71,7 +71,6 @@ interface ListLayout {
 
 /** In units of `--spacing`. */
 const GAPS = { sm: 1.5, md: 3, lg: 5 };
-const GAP_CLASSES = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
 const MASONRY_MARGINS = { sm: 'mb-1.5', md: 'mb-3', lg: 'mb-5' };
 
 const MASONRY_COLUMNS: Readonly<Record<number, string>> = {
@@ -83,7 +82,7 @@ const MASONRY_COLUMNS: Readonly<Record<number, string>> = {
 };
 
 function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
-  const gapClass = GAP_CLASSES[gap];
+  const gapClass = GRID_GAPS[gap];
   if (layout === 'rail') {
     const visible = columns || 3;
     return {

@@ -2,7 +2,8 @@ import type { CSSProperties, ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
-const GAPS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
+/** The gaps between the cells of a Grid or List. */
+export const GRID_GAPS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
 
 export function GridComponent({ node, renderChild }: ComponentRendererProps<'Grid'>): ReactNode {
   const { columns = 2, gap = 'md', children } = node;
@@ -10,7 +11,7 @@ export function GridComponent({ node, renderChild }: ComponentRendererProps<'Gri
   const { className, style } = gridColumnsStyle(count);
   const hook = count <= 4 ? `kivo-grid--cols-${count}` : '';
   return (
-    <div className={`kivo-grid ${hook} ${className} ${GAPS[gap]}`} style={style}>
+    <div className={`kivo-grid ${hook} ${className} ${GRID_GAPS[gap]}`} style={style}>
       {renderChildren(children, renderChild)}
     </div>
   );

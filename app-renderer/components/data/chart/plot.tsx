@@ -14,6 +14,7 @@ import {
   XAxis,
   YAxis,
 } from 'recharts';
+import { cutWithEllipsis } from '#app-renderer/values/cut-with-ellipsis.ts';
 import { type Candle, formatChartNumber, type SeriesData, type SeriesRow } from './chart-data.ts';
 import { ChartTooltip, type Slice } from './chart-tooltip.tsx';
 import { CandleShape, PieSliceLabel, seriesColor } from './marks.tsx';
@@ -43,11 +44,6 @@ const LINE_CURSOR = { stroke: GRID_COLOR, strokeWidth: 1 };
 const MAX_TICK_LENGTH = 16;
 const MAX_Y_LABEL_LENGTH = 28;
 
-function shorten(text: string, maxLength: number): string {
-  const characters = [...text];
-  return characters.length > maxLength ? `${characters.slice(0, maxLength - 1).join('')}…` : text;
-}
-
 /** Memoized, since the library restarts its animation whenever it gets new props. */
 export const Plot = memo(function Plot(props: PlotProps): ReactNode {
   const { data, height } = props;
@@ -72,7 +68,7 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
         {...AXIS}
         minTickGap={16}
         // Categories go by index: with a `dataKey` the library finds them by label, and labels may repeat.
-        tickFormatter={index => shorten(data.rows[index]?.x ?? '', MAX_TICK_LENGTH)}
+        tickFormatter={index => cutWithEllipsis(data.rows[index]?.x ?? '', MAX_TICK_LENGTH)}
         {...(xLabel && { label: { ...AXIS_TEXT, value: xLabel, position: 'insideBottom', offset: -8 } })}
       />
       <YAxis
@@ -83,7 +79,7 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
         {...(yLabel && {
           label: {
             ...AXIS_TEXT,
-            value: shorten(yLabel, MAX_Y_LABEL_LENGTH),
+            value: cutWithEllipsis(yLabel, MAX_Y_LABEL_LENGTH),
             position: 'insideLeft',
             angle: -90,
             style: { textAnchor: 'middle' },
