@@ -43,8 +43,6 @@ export interface AppRunnerProps {
   readonly transport?: RuntimeTransport | undefined;
   /** Handles navigation targets outside the app. */
   readonly navigate?: Navigate | undefined;
-  /** Reloads the app. */
-  readonly refresh?: (() => void) | undefined;
   /** Read once, when the session's store is created. */
   readonly initialState?: SessionState | undefined;
   readonly initialMessages?: readonly AgentMessage[] | undefined;
@@ -120,7 +118,6 @@ function RunningApp(props: AppRunnerProps): ReactNode {
         mode={mode}
         transport={transport}
         navigate={props.navigate}
-        refresh={props.refresh}
         hostSidebarHeader={props.sidebarHeader}
         hostChrome={hostChrome}
         viewer={props.viewer === undefined ? surroundingViewer : props.viewer}

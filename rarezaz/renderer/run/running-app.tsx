@@ -68,7 +68,6 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
           initialActivities={opened.initialActivities}
           transport={rarezazRuntimeTransport}
           navigate={openOutside}
-          refresh={reload}
           viewerKind="creator"
           viewer={viewer}
           rarezazBridge={bridge}

@@ -61,8 +61,6 @@ export interface RuntimeInfo {
   readonly transport: RuntimeTransport;
   /** Handles navigation targets outside the app. */
   readonly navigate?: Navigate | undefined;
-  /** Reloads the app's view. */
-  readonly refresh?: (() => void) | undefined;
   readonly hostSidebarHeader?: ReactNode;
   readonly hostChrome?: HostChrome | undefined;
   readonly viewer: PageViewer | null;
