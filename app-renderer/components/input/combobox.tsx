@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
+import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '#app-renderer/widgets/floating.ts';
 import { clamp } from '#base/clamp.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
@@ -108,13 +109,13 @@ interface OptionListProps {
 }
 
 function OptionList({ id, options, chosen, highlighted, emptyText, onPick }: OptionListProps): ReactNode {
-  const list = useRef<HTMLDivElement>(null);
+  // Keyed by index, since option values may repeat.
+  const items = options.map((option, key) => ({ key, option }));
   useEffect(() => {
-    list.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' });
-  }, [highlighted]);
+    document.getElementById(`${id}-${highlighted}`)?.scrollIntoView({ block: 'nearest' });
+  }, [id, highlighted]);
   return (
     <div
-      ref={list}
       id={`${id}-options`}
       role="listbox"
       aria-labelledby={id}
@@ -124,22 +125,24 @@ function OptionList({ id, options, chosen, highlighted, emptyText, onPick }: Opt
       className={`${FLOATING} my-1 max-h-60 w-[anchor-size(width)] overflow-y-auto rounded-md border border-border bg-background p-1 text-sm shadow-lg [position-area:bottom]`}
     >
       {options.length === 0 && <p className="px-2 py-1.5 text-muted-foreground">{emptyText}</p>}
-      {options.map((option, index) => (
-        <button
-          // biome-ignore lint/suspicious/noArrayIndexKey: option values may repeat
-          key={index}
-          id={`${id}-${index}`}
-          type="button"
-          role="option"
-          // Options are navigated from the input, through `aria-activedescendant`.
-          tabIndex={-1}
-          aria-selected={option.value === chosen}
-          onClick={() => onPick(option)}
-          className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === highlighted ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
-        >
-          {option.label}
-        </button>
-      ))}
+      <BatchedItems items={items} spacer="div" pinnedKey={highlighted}>
+        {({ key, option }, index, position) => (
+          <button
+            key={key}
+            {...position}
+            id={`${id}-${index}`}
+            type="button"
+            role="option"
+            // Options are navigated from the input, through `aria-activedescendant`.
+            tabIndex={-1}
+            aria-selected={option.value === chosen}
+            onClick={() => onPick(option)}
+            className={`block w-full rounded px-2 py-1.5 text-left text-foreground hover:bg-muted ${index === highlighted ? 'bg-muted' : ''} ${option.value === chosen ? 'font-medium' : ''}`}
+          >
+            {option.label}
+          </button>
+        )}
+      </BatchedItems>
     </div>
   );
 }

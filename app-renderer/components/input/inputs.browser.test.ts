@@ -208,6 +208,18 @@ test('a scrolling Combobox list takes the focus neither by a click nor by Tab', 
   expect(await focused()).toBe('Next');
 });
 
+test('a Combobox renders thousands of options lazily, and scrolling reaches those in the middle', async () => {
+  const many = Array.from({ length: 3000 }, (_, n) => `Option ${n}`);
+  await stage.showNodes([{ type: 'Combobox', bindTo: 'x', source: '{{ state.many }}' }], { many });
+  await root().getByRole('combobox').click();
+  expect(await root().getByRole('option').count()).toBeLessThan(300);
+  await root()
+    .getByRole('listbox')
+    .evaluate(list => list.scrollTo(0, list.scrollHeight / 2));
+  await root().getByRole('option', { name: 'Option 1500' }).click();
+  expect((await stage.state()).x).toBe('Option 1500');
+});
+
 test('a Combobox ignores keys during IME composition', async () => {
   await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
   const field = root().getByRole('combobox');
