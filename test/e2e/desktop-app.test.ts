@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { AGENT_ROUTES } from '#demo-service/routes/agents.ts';
 import NOTES from '../../examples/notes.json' with { type: 'json' };
 import { CloudService } from '../fakes/cloud-service.ts';
@@ -91,12 +91,25 @@ test("the host's context menu runs an item that follows a separator, on the row 
   ).toBe('Trash1');
 });
 
-test('an app can read a file that was dropped on its DropZone', async ({ onTestFinished }) => {
-  const folder = mkdtempSync(join(tmpdir(), 'dropped-'));
+function writeTempFile(name: string, content: string | Uint8Array): string {
+  const folder = mkdtempSync(join(tmpdir(), 'picked-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const path = join(folder, 'packing.txt');
-  writeFileSync(path, 'Passport');
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+}
 
+/** Answers the file picker that `open` shows. Playwright's `setFiles` would send a copy without a path. */
+async function pickFile(page: Page, open: () => Promise<void>, path: string): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Page.enable');
+  await browser.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  const opened = new Promise<{ backendNodeId?: number }>(resolve => browser.once('Page.fileChooserOpened', resolve));
+  await open();
+  await browser.send('DOM.setFileInputFiles', { files: [path], backendNodeId: (await opened).backendNodeId ?? 0 });
+}
+
+test('an app can read a file that was dropped on its DropZone', async () => {
+  const path = writeTempFile('packing.txt', 'Passport');
   await notes.getByRole('button', { name: 'Import…' }).click();
   const zone = notes.locator('[data-kivo-drop-zone]');
   await zone.hover();
@@ -108,6 +121,13 @@ test('an app can read a file that was dropped on its DropZone', async ({ onTestF
   }
   await card('packing.txt').waitFor();
   expect(await notes.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Passport');
+});
+
+test("an app can read a file that was chosen in its DropZone's picker", async () => {
+  await notes.getByRole('button', { name: 'Import…' }).click();
+  await pickFile(notes, () => notes.locator('[data-kivo-drop-zone]').click(), writeTempFile('todo.txt', 'Water'));
+  await card('todo.txt').waitFor();
+  expect(await notes.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Water');
 });
 
 test('sessions that belong in the sidebar get a switcher on a page without WindowShell', async () => {
