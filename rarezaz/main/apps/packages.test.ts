@@ -1,7 +1,7 @@
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#infra/sha256.ts';
-import { parsePackageBytes } from './packages.ts';
+import { parsePackageBytes, parsePackageFile } from './packages.ts';
 
 const SPEC = '{"meta":{"id":"notes"}}';
 const listing = (files: Record<string, string>) =>
@@ -73,4 +73,16 @@ test.each([
   ],
 ] as [string, string, Record<string, string | undefined>][])('%s: %s', async (reason, message, changes) => {
   await expect(parsePackageBytes(pack(changes))).rejects.toMatchObject({ name: 'PackageError', reason, message });
+});
+
+test('refuses JSON that would fill the heap, without parsing it', async () => {
+  const huge = `[${'{},'.repeat(6_000_000)}`;
+  const hugeSpec = { 'spec.json': huge, ...withManifest({ files: listing({ 'spec.json': huge }) }) };
+  for (const changes of [{ 'signature.json': huge }, hugeSpec]) {
+    await expect(parsePackageBytes(pack(changes))).rejects.toThrow('package is too large');
+  }
+});
+
+test('refuses a path that leads to a device', async () => {
+  await expect(parsePackageFile('/dev/zero')).rejects.toThrow('not a .kivoapp zip archive');
 });

@@ -53,6 +53,8 @@ export class PackageError extends Error {
 }
 
 const LIMITS: ZipLimits = { maxBytes: 256 * 1024 * 1024, maxEntries: 10_000 };
+/** Parsed JSON can take twenty times the size of its text, and running out of heap would end the host. */
+const MAX_JSON_BYTES = 16 * 1024 * 1024;
 
 const MANIFEST = 'manifest.json';
 const SIGNATURE = 'signature.json';
@@ -82,9 +84,13 @@ export const mimeTypeOf = (name: string): string =>
 const invalid = (message: string) => new PackageError('invalid', message);
 const tampered = (message: string) => new PackageError('tampered', message);
 const tooLarge = () => invalid('package is too large');
+const notAnArchive = () => invalid('not a .kivoapp zip archive');
 
 export async function parsePackageFile(path: string): Promise<ParsedPackage> {
-  if ((await stat(path)).size > LIMITS.maxBytes) throw tooLarge();
+  const stats = await stat(path);
+  // A device or a pipe has no size, and reading it may never end.
+  if (!stats.isFile()) throw notAnArchive();
+  if (stats.size > LIMITS.maxBytes) throw tooLarge();
   return parsePackageBytes(await readFile(path));
 }
 
@@ -94,7 +100,7 @@ export async function parsePackageBytes(bytes: Uint8Array): Promise<ParsedPackag
   const readText = async (name: string) => {
     const content = await unzipping(() => zip.read(name));
     if (!content) throw invalid(`package is missing ${name}`);
-    return content.toString();
+    return jsonText(content);
   };
   const manifestBytes = await readText(MANIFEST);
   const signature: unknown = JSON.parse(await readText(SIGNATURE));
@@ -136,7 +142,7 @@ async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
     const bytes = await unzipping(() => zip.read(path));
     if (!bytes) throw tampered(`listed file missing from package: ${path}`);
     if (sha256Hex(bytes) !== hash) throw tampered(`hash mismatch: ${path}`);
-    if (path === SPEC) spec = JSON.parse(bytes.toString());
+    if (path === SPEC) spec = JSON.parse(jsonText(bytes));
     else if (path.startsWith(ASSETS)) {
       const name = path.slice(ASSETS.length);
       assets.push({ name, bytes, mimeType: mimeTypeOf(name) });
@@ -145,12 +151,17 @@ async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
   return { spec, assets };
 }
 
+function jsonText(bytes: Buffer): string {
+  if (bytes.byteLength > MAX_JSON_BYTES) throw tooLarge();
+  return bytes.toString();
+}
+
 /** Maps the ZIP reader's errors to `PackageError`s. */
 async function unzipping<T>(step: () => T | Promise<T>): Promise<T> {
   try {
     return await step();
   } catch (error) {
-    throw error instanceof ZipLimitError ? tooLarge() : invalid('not a .kivoapp zip archive');
+    throw error instanceof ZipLimitError ? tooLarge() : notAnArchive();
   }
 }
 

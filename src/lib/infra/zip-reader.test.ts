@@ -26,3 +26,11 @@ test('reads a ZIP64 archive with a data descriptor and a comment', async () => {
   expect([...zip.names]).toEqual(['a.txt']);
   expect(`${await zip.read('a.txt')}`).toBe('hello hello hello');
 });
+
+test('refuses entries that share their data, which could be inflated over and over', () => {
+  const archive = Buffer.from(zipSync({ first: new Uint8Array(1000), second: new Uint8Array() }, { level: 0 }));
+  const centralHeader = (name: string) => archive.lastIndexOf(name) - 46;
+  archive.copy(archive, centralHeader('second') + 20, centralHeader('first') + 20, centralHeader('first') + 28);
+  archive.writeUInt32LE(0, centralHeader('second') + 42);
+  expect(() => new ZipReader(archive, LIMITS)).toThrow('overlap');
+});

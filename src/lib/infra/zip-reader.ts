@@ -46,6 +46,9 @@ export class ZipReader {
       if (!name.endsWith('/')) this.#entries.set(name, readEntry(archive, at, archive.subarray(nameEnd, extraEnd)));
       at = extraEnd + archive.readUInt16LE(at + 32);
     }
+    // Thousands of entries could share one long stream that unpacks to nothing, which the byte limit never stops.
+    const packedBytes = this.#entries.values().reduce((sum, entry) => sum + entry.compressedSize, 0);
+    if (packedBytes > archive.length) throw new Error('the entries overlap');
   }
 
   /** The file entries in archive order, without directories. */
