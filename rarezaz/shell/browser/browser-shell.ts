@@ -55,6 +55,8 @@ export interface BrowserShellOptions {
 }
 
 const LAST_CALLS_TIMEOUT_MS = 2000;
+/** An app's name has no length limit, but an X11 request has. */
+const MAX_TITLE_LENGTH = 1000;
 
 /** Implements the shell with the system's Chromium and the desktop's own tools. */
 export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
@@ -248,7 +250,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   createWindow(options: WindowOptions): BrowserWindow {
     if (!this.#browser || !this.isReady) throw new Error('Windows can be opened once the shell is ready');
     // Chromium would show the page's URL in place of a blank title.
-    const window = this.#browser.open({ ...options, title: options.title.trim() || this.appName });
+    const title = options.title.trim().slice(0, MAX_TITLE_LENGTH).toWellFormed() || this.appName;
+    const window = this.#browser.open({ ...options, title });
     this.menus.showBar(window);
     return window;
   }

@@ -134,6 +134,11 @@ test.skipIf(!hasScreen)('a window has its own title while its page is still load
   expect(await desktopTitle(window)).toBe('Tea / 茶');
 });
 
+test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
+  const window = host.shell.createWindow({ title: 'x'.repeat(300_000), width: 400, height: 300 });
+  expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
+});
+
 test.skipIf(!hasScreen)('with showWhenPainted a window appears only once its page has content', async () => {
   const place = { x: 200, y: 100, width: 400, height: 300 };
   const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });
