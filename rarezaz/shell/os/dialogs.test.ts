@@ -15,10 +15,12 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
+/** A "|" in the text stands for the separator that the program was asked to use. */
 function answer(text: string, code = 0): void {
   const program = join(folder, 'zenity');
   const notes = `printf '%s\\0' "$@" > "${folder}/asked"\nlocale charmap > "${folder}/charmap"`;
-  writeFileSync(program, `#!/bin/sh\n${notes}\nprintf '%s' '${text}'\nexit ${code}\n`);
+  const print = `printf '%s' '${text}' | sed "s/|/$(printf '%s\\n' "$@" | sed -n 's/^--separator=//p')/"`;
+  writeFileSync(program, `#!/bin/sh\n${notes}\n${print}\nexit ${code}\n`);
   chmodSync(program, 0o755);
 }
 const asked = (): string[] => readFileSync(join(folder, 'asked'), 'utf8').split('\0').slice(0, -1);
@@ -26,16 +28,16 @@ const asked = (): string[] => readFileSync(join(folder, 'asked'), 'utf8').split(
 test('selects several files, with line breaks and non-ASCII names', async () => {
   // Under this locale the program would print non-ASCII characters as question marks.
   vi.stubEnv('LC_ALL', 'C');
-  answer('/a/one\ntwo.txt\n/b/three.txt\n');
+  answer('/a/one\n/etc/two.txt|/b/three.txt\n');
   const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
   expect(await showFileDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
-    '/a/one\ntwo.txt',
+    '/a/one\n/etc/two.txt',
     '/b/three.txt',
   ]);
   expect(asked()).toEqual([
     '--file-selection',
     '--multiple',
-    '--separator=\n',
+    expect.stringMatching(/^--separator=./),
     '--title=--help',
     '--file-filter=Texts | *.[tT][xX][tT] *',
     '--modal',

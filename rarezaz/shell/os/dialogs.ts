@@ -1,5 +1,6 @@
 // Dialogs through a helper program: zenity if it is installed, else yad.
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../desktop-shell.ts';
 import { utf8Environment } from './system.ts';
 
@@ -7,21 +8,22 @@ type FileDialog = OpenDialogOptions | SaveDialogOptions;
 
 /** Resolves with the chosen paths, which are empty when the user cancels. `parent` is an X11 window id. */
 export async function showFileDialog(dialog: FileDialog, parent?: number): Promise<readonly string[]> {
-  const args = fileArguments(dialog);
+  // A path may contain any fixed separator, and would then be split into paths that the user never chose.
+  const separator = randomUUID();
+  const args = fileArguments(dialog, separator);
   const { output } = await show({
     zenity: ['--file-selection', ...args, ...(parent === undefined ? [] : ['--modal', `--attach=${parent}`])],
     // yad can't attach to a window, and opens tiny by default.
     yad: ['--file', ...args, '--center', '--on-top', '--width=800', '--height=560'],
   });
-  // File names may contain line breaks, so split only before a slash.
-  return output ? output.split(/\n(?=\/)/) : [];
+  return output.split(separator).filter(Boolean);
 }
 
-function fileArguments(dialog: FileDialog): string[] {
+function fileArguments(dialog: FileDialog, separator: string): string[] {
   const { title, filters = [] } = dialog;
   const mode =
     'select' in dialog
-      ? { file: [], files: ['--multiple', '--separator=\n'], folder: ['--directory'] }[dialog.select]
+      ? { file: [], files: ['--multiple', `--separator=${separator}`], folder: ['--directory'] }[dialog.select]
       : ['--save', '--confirm-overwrite', ...(dialog.defaultPath ? [`--filename=${dialog.defaultPath}`] : [])];
   return [
     ...mode,
