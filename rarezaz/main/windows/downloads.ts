@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, open, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { DesktopShell, SchemeHandler, SchemeRequest } from '#rarezaz/shell/desktop-shell.ts';
 
@@ -20,8 +20,8 @@ export function downloadName(url: string): string {
   const names = [searchParams.get('filename') ?? '', decodeURIComponent(basename(pathname))];
   // Strip leading dots: the file would be hidden, or the name would be "." or "..".
   const [name = 'download'] = names.map(text => text.split(/[/\\]/).at(-1)?.replace(/^\.+/, '')).filter(Boolean);
-  // These characters are reserved on Windows.
-  return name.replace(/[\p{Cc}<>:"|?*]/gu, '_');
+  // These characters are reserved on Windows, and bidi controls can disguise the extension.
+  return name.replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]/gu, '_');
 }
 
 /** Files that a file manager shows under a name and icon of their own choice. Windows drops trailing dots and spaces. */
@@ -36,11 +36,16 @@ async function writeUnique(folder: string, name: string, content: Uint8Array | s
   await mkdir(folder, { recursive: true });
   for (let copy = 0; ; copy++) {
     const path = join(folder, `${stem}${copy === 0 ? '' : ` (${copy})`}${extension}`);
+    await using file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'EEXIST') return undefined;
+      throw error;
+    });
+    if (!file) continue;
     try {
-      await writeFile(path, content, { flag: 'wx' });
+      await file.writeFile(content);
       return path;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      // Only now is the file known to be ours: `open` can fail for other reasons while the user's own file is there.
       await rm(path, { force: true });
       throw error;
     }

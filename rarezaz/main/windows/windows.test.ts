@@ -79,7 +79,7 @@ test('web links open in the browser, app files are downloaded, other links are i
       'kivo-asset://app/a/x?filename=..%2F..%2Fa%3Ab.txt',
       'kivo-asset://file/a/0f1e?filename=..',
       `kivo-asset://file/a/0f1e?filename=${'ü'.repeat(300)}.pdf`,
-      ...['invoice.pdf.desktop', 'b.LNK', 'c.url.%20', 'd.scf', 'e.urls'].map(
+      ...['invoice.pdf.desktop', 'b.LNK', 'c.url.%20', 'd.scf', 'e.urls', 'g%E2%80%AEfdp.sh'].map(
         name => `kivo-asset://app/a/x?filename=${name}`,
       ),
       // Only ends in ".desktop" once it is shortened.
@@ -88,7 +88,7 @@ test('web links open in the browser, app files are downloaded, other links are i
       page.recordUserAction();
       options.onLink?.(url, page);
     }
-    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(11));
+    await vi.waitFor(() => expect(readdirSync(downloads).length).toBe(12));
     const shortened = expect.stringMatching(/^ü+\.pdf$/);
     expect(readdirSync(downloads).sort()).toEqual([
       '0f1e',
@@ -98,6 +98,7 @@ test('web links open in the browser, app files are downloaded, other links are i
       'd.scf.download',
       'e.urls',
       expect.stringMatching(/^f\.desktop +\.download$/),
+      'g_fdp.sh',
       'invoice.pdf.desktop.download',
       'plan (1).txt',
       'plan.txt',
