@@ -59,6 +59,7 @@ export class AppGlobalShortcuts {
   async #register(accelerator: string, pressed: () => void): Promise<boolean> {
     if (!this.#service) return false;
     try {
+      if (typesText(accelerator)) throw new Error('a key that types text needs Ctrl, Alt or Super');
       if (await this.#service.register(accelerator, pressed)) return true;
       console.warn(`[desktop] global shortcut ${accelerator} is held by another app`);
     } catch (error) {
@@ -66,4 +67,10 @@ export class AppGlobalShortcuts {
     }
     return false;
   }
+}
+
+/** As global shortcuts, such keys would hand an app what the user types into other programs, passwords included. */
+function typesText(accelerator: string): boolean {
+  const keys = parseAccelerator(accelerator);
+  return keys !== null && keys.key.length === 1 && !(keys.ctrl || keys.alt || keys.meta);
 }

@@ -59,6 +59,14 @@ describe('global shortcuts', () => {
     expect(shell.shortcuts.size).toBe(0);
   });
 
+  test('never take the keys that type text in other programs', async () => {
+    const { shell, open, warn } = await recordedHost();
+    const accelerators = ['A', 'Shift+7', 'Space', 'F9', 'CmdOrCtrl+A'];
+    await (await open('a')).apply({ shortcuts: accelerators.map(keys => shortcut('s', keys)) });
+    expect([...shell.shortcuts.keys()]).toEqual(['F9', 'CmdOrCtrl+A']);
+    expect(warn).toHaveBeenCalledTimes(3);
+  });
+
   test('that are refused are logged, and never released on behalf of their holder', async () => {
     const { shell, open, warn } = await recordedHost();
     const [holder, late] = [await open('a'), await open('b')];
