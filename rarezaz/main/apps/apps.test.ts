@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
-import { apps as appRows, sessions as sessionRows } from '#infra/db/schema.ts';
+import { apps as appRows, files as fileRows, sessions as sessionRows } from '#infra/db/schema.ts';
 import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
@@ -113,6 +113,20 @@ describe('an install', () => {
     expect(installed).toHaveBeenCalledExactlyOnceWith('a');
     await expect(install(spec('b'), { assets: [{ ...asset, name: '../x' }] })).rejects.toThrow('Invalid asset name');
     expect([apps.installedVersion('a'), apps.installedVersion('b')]).toEqual([null, undefined]);
+  });
+
+  test('that fails midway leaves nothing of a new app, and the data of an installed one', async () => {
+    const asset = (name: string) => ({ name, mimeType: 'image/png', bytes: new Uint8Array(3) });
+    await install(spec('installed'), { assets: [asset('logo.png')] });
+    await expect(install(spec('installed'), { assets: [asset('../x')] })).rejects.toThrow();
+    await expect(install(spec('new'), { assets: [asset('logo.png'), asset('../x')] })).rejects.toThrow();
+    expect(await db.select({ id: appRows.id }).from(appRows)).toEqual([{ id: 'installed' }]);
+    expect(await db.select({ appId: fileRows.appId }).from(fileRows)).toEqual([{ appId: 'installed' }]);
+  });
+
+  test('is undone entirely by a removal that overlaps it', async () => {
+    await Promise.all([install(spec('a')), apps.remove('a')]);
+    expect([await db.select().from(appRows), records()]).toEqual([[], []]);
   });
 });
 

@@ -23,6 +23,7 @@ import type {
 } from '#rarezaz/shared/installed-app.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
+import { warnOnFailure } from '../background.ts';
 import type { RarezazRuntime } from '../runtime/runtime.ts';
 import { applyDeclaredCollections } from './collections.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
@@ -50,6 +51,7 @@ export interface RarezazAppMeta {
   readonly name: string;
 }
 
+type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 
 interface AppStoreEvents {
@@ -65,7 +67,8 @@ interface AppStoreEvents {
 export class AppStore extends Emitter<AppStoreEvents> {
   /** Owns every app on this device. */
   readonly tenantId: string;
-  readonly #rowWrites = new TaskQueue();
+  /** Installs and removals run one at a time, so they can't race for a slug, seed twice or leave half an app. */
+  readonly #changes = new TaskQueue();
   readonly #records: InstallRecords;
 
   constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
@@ -87,19 +90,31 @@ export class AppStore extends Emitter<AppStoreEvents> {
       return { ...refusal, message };
     }
 
-    const spec = parsed.data;
-    const { id } = spec.meta;
+    return { ok: true, app: await this.#changes.run(() => this.#install(parsed.data, { ...input, requires })) };
+  }
+
+  async #install(spec: AppSpec, input: CheckedInput): Promise<InstalledApp> {
+    const app = { tenantId: this.tenantId, appId: spec.meta.id };
     const now = new Date();
     const title = { name: pickAppName(spec.meta), description: pickAppDescription(spec.meta) || null };
-    // Queued, so that concurrent installs can't race for a slug or seed a collection twice.
-    await this.#rowWrites.run(async () => {
-      await this.#writeRow(spec, title, now);
-      await applyDeclaredCollections({ tenantId: this.tenantId, appId: id }, spec.data?.collections);
-    });
-    for (const asset of input.assets ?? []) {
-      await writeAsset({ ...asset, tenantId: this.tenantId, appId: id, scope: 'app-asset' });
+    const isNew = await this.#writeRow(spec, title, now);
+    let record: InstallRecord;
+    try {
+      await applyDeclaredCollections(app, spec.data?.collections);
+      for (const asset of input.assets ?? []) await writeAsset({ ...asset, ...app, scope: 'app-asset' });
+      record = this.#writeRecord(spec, input, now);
+    } catch (error) {
+      // Without a record the app isn't listed, so the user could never free the storage that its assets take.
+      if (isNew) await warnOnFailure('[install] clean-up failed:', () => deleteApp(app.appId));
+      throw error;
     }
+    this.emit('installed', app.appId);
+    return toInstalledApp(record, title);
+  }
 
+  /** Returns the record without the settings that it keeps from the previous one. */
+  #writeRecord(spec: AppSpec, input: CheckedInput, now: Date): InstallRecord {
+    const { id } = spec.meta;
     const previous = this.#records.read(id);
     const versionId = input.versionId ?? null;
     const update = previous?.updateAvailable;
@@ -112,7 +127,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       verified: input.verified ?? false,
       provenance: input.provenance ?? (input.source === 'own' ? 'own' : 'local'),
       versionId,
-      requires,
+      requires: input.requires,
       permissions: input.permissions ?? [],
       target: spec.meta.target === 'rarezaz' ? 'rarezaz' : 'web',
       revoked: false,
@@ -120,18 +135,19 @@ export class AppStore extends Emitter<AppStoreEvents> {
     };
     const { launcher, launchAtLogin, windowBounds } = previous ?? {};
     this.#records.write({ ...record, launcher, launchAtLogin, windowBounds });
-    this.emit('installed', id);
-    return { ok: true, app: toInstalledApp(record, title) };
+    return record;
   }
 
-  async #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<void> {
+  /** Returns whether the row is new. */
+  async #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<boolean> {
     const { id } = spec.meta;
     const changes = { ...title, spec, updatedAt: now };
     const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
-    if (updated.length > 0) return;
+    if (updated.length > 0) return false;
     const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
     const slug = await this.#freeSlug(title.name, id);
     await db.insert(apps).values({ id, ...owner, slug, visibility: 'private', createdAt: now, ...changes });
+    return true;
   }
 
   async #freeSlug(name: string, appId: string): Promise<string> {
@@ -183,11 +199,13 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return row ? toInstalledApp(record, row) : null;
   }
 
-  async remove(appId: string): Promise<void> {
-    const launcher = this.launcher(appId);
-    await deleteApp(appId);
-    this.#records.delete(appId);
-    this.emit('removed', appId, launcher);
+  remove(appId: string): Promise<void> {
+    return this.#changes.run(async () => {
+      const launcher = this.launcher(appId);
+      await deleteApp(appId);
+      this.#records.delete(appId);
+      this.emit('removed', appId, launcher);
+    });
   }
 
   /** Reads only the database row, so it works without an install record. */
