@@ -48,27 +48,27 @@ test('opens an app with its latest session, creating one if needed', async () =>
   expect(opened.sessions).toEqual([opened.session]);
 
   vi.advanceTimersByTime(1000);
-  const newer = await sessions.create('a');
-  const foreign = await sessions.create('b');
-  expect(await sessions.resolveId('a')).toBe(newer.id);
-  expect(await sessions.resolveId('a', opened.session.id)).toBe(opened.session.id);
+  const newer = await sessions.createSession('a');
+  const foreign = await sessions.createSession('b');
+  expect(await sessions.resolveSessionId('a')).toBe(newer.id);
+  expect(await sessions.resolveSessionId('a', opened.session.id)).toBe(opened.session.id);
   expect((await sessions.open('a', foreign.id)).session).toEqual(newer);
-  expect(await sessions.list('a')).toEqual([newer, opened.session]);
+  expect(await sessions.listSessions('a')).toEqual([newer, opened.session]);
 });
 
 test('refuses to open a removed, revoked or unknown app', async () => {
   await expect(sessions.open('c')).rejects.toThrow('app is not installed');
-  await expect(sessions.create('c')).rejects.toThrow('app not found');
+  await expect(sessions.createSession('c')).rejects.toThrow('app not found');
   apps.setRevoked('a', true);
   await expect(sessions.open('a')).rejects.toThrow('This app has been revoked by its author or the platform');
 });
 
 test('reuses one preview session per app and merges new initial-state keys', async () => {
-  const { id } = await sessions.preview('a');
+  const { id } = await sessions.previewSession('a');
   await updateSessionState('ada', id, { tab: 2 });
-  expect(await sessions.preview('a')).toEqual({ id, initialState: { tab: 2, filter: {} } });
+  expect(await sessions.previewSession('a')).toEqual({ id, initialState: { tab: 2, filter: {} } });
   expect(await getSessionState('ada', id)).toEqual({ tab: 2 });
-  expect(await sessions.resolveId('a')).not.toBe(id);
+  expect(await sessions.resolveSessionId('a')).not.toBe(id);
 });
 
 test('fetches main agents’ chats from the service, with a timeout', async () => {

@@ -26,6 +26,11 @@ export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
 
 const MAX_LISTED = 100;
 
+export interface PreviewSessionInfo {
+  readonly id: string;
+  readonly initialState: SessionState;
+}
+
 /** Opens apps and their sessions for the device's user. */
 export class AppSessions {
   readonly #viewer: RarezazRuntime['viewer'];
@@ -51,7 +56,7 @@ export class AppSessions {
       app,
       spec: loaded.spec,
       session: toSummary(session),
-      sessions: await this.list(appId),
+      sessions: await this.listSessions(appId),
       initialState: await getSessionState(loaded.ownerId, session.id, loaded.spec.session?.initialState),
       initialMessages,
       initialActivities: [],
@@ -59,18 +64,18 @@ export class AppSessions {
   }
 
   /** Resolves the session a window shows: the requested one, else the latest, which is created if needed. */
-  async resolveId(appId: string, sessionId?: string): Promise<string> {
+  async resolveSessionId(appId: string, sessionId?: string): Promise<string> {
     return (await this.#choose(await this.#load(appId), sessionId)).id;
   }
 
   /** Newest first. */
-  async list(appId: string): Promise<SessionSummary[]> {
+  async listSessions(appId: string): Promise<SessionSummary[]> {
     const { owner } = this.#viewer;
     const sessions = await listSessions(owner.userId, appId, 'runtime', owner, { limit: MAX_LISTED });
     return sessions.map(toSummary);
   }
 
-  async create(appId: string): Promise<SessionSummary> {
+  async createSession(appId: string): Promise<SessionSummary> {
     const { ownerId, name, spec } = await this.#load(appId);
     const session = await createSession(ownerId, appId, {
       ...this.#viewer.owner,
@@ -81,7 +86,7 @@ export class AppSessions {
   }
 
   /** Gets or creates the app's single Builder preview session. */
-  async preview(appId: string): Promise<{ readonly id: string; readonly initialState: SessionState }> {
+  async previewSession(appId: string): Promise<PreviewSessionInfo> {
     const { ownerId, spec } = await this.#load(appId);
     const initialState = spec.session?.initialState;
     const { id } = await getOrCreatePreviewSession(ownerId, appId, initialState);

@@ -9,14 +9,14 @@ import { type InstallServices, installDraft } from './installer.ts';
 
 /** Installs the app's draft and loads a Builder session: the requested one if it exists, else the current one. */
 export async function openBuilder(
-  services: InstallServices & { readonly sessions: Pick<AppSessions, 'preview'> },
+  services: InstallServices & { readonly sessions: Pick<AppSessions, 'previewSession'> },
   appId: string,
   sessionId?: string,
 ): Promise<OpenedBuilder> {
   const { cloud, sessions } = services;
   const draft = await cloud.ownAppSpec(appId);
   const app = await installForPreview(services, appId, draft);
-  const preview = await sessions.preview(appId);
+  const preview = await sessions.previewSession(appId);
 
   let other: BuilderSession | undefined;
   if (sessionId !== undefined && sessionId !== draft.builderSession.id) {

@@ -87,8 +87,8 @@ function createHandlers(context: HostContext): Handlers {
     'apps.installSpec': ({ spec, source = 'local' }) => installing(apps.installSpec({ spec, source })),
     'apps.remove': ({ appId }) => changingApps(apps.remove(appId).then(() => done)),
 
-    'sessions.list': ({ appId }) => sessions.list(appId),
-    'sessions.create': ({ appId }) => sessions.create(appId),
+    'sessions.list': ({ appId }) => sessions.listSessions(appId),
+    'sessions.create': ({ appId }) => sessions.createSession(appId),
     'sessions.rename': async ({ sessionId, name }) => {
       await renameSessionByUser(userId, sessionId, name);
       return done;

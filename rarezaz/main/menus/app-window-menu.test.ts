@@ -70,7 +70,7 @@ test.each([
 
 test("off macOS each window has its own menu, whose commands go to that window's page", async () => {
   const { shell, open, sessions: store } = await recordedHost();
-  vi.spyOn(store, 'list').mockRejectedValue(new Error('database is locked'));
+  vi.spyOn(store, 'listSessions').mockRejectedValue(new Error('database is locked'));
   const [unfocused, focused] = [await open('a'), await open('a')];
   await unfocused.apply({ menuBar: menuBar('File') });
   const menu = shell.windowMenus.get(unfocused);
@@ -89,7 +89,7 @@ test('on macOS the application menu follows the focus, even when an earlier menu
   expect(current()).toEqual(['Kivo Rarezaz', 'File', 'edit', 'Quick', 'window', 'help']);
 
   const late = Promise.withResolvers<SessionSummary[]>();
-  vi.spyOn(store, 'list').mockReturnValueOnce(late.promise);
+  vi.spyOn(store, 'listSessions').mockReturnValueOnce(late.promise);
   slow.focus();
   quick.focus();
   await setImmediate();

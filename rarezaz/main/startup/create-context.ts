@@ -46,7 +46,7 @@ export function createContext(
   const integration = new RarezazIntegration({
     shell,
     store: apps,
-    listSessions: appId => sessions.list(appId),
+    listSessions: appId => sessions.listSessions(appId),
     hostMenu: () => buildAppMenu(context),
     windowMenu: source => buildAppWindowMenu(context, source),
   });

@@ -46,7 +46,7 @@ test('an app reuses its window and navigates it to the requested session', async
   const opened = vi.fn();
   windows.on('opened', opened);
   const window = await open();
-  const [first] = await sessions.list('a:1');
+  const [first] = await sessions.listSessions('a:1');
   expect(window.options).toMatchObject({
     query: { standalone: '1' },
     route: routeOf(first as { id: string }),
@@ -62,7 +62,7 @@ test('an app reuses its window and navigates it to the requested session', async
   expect([window.isMinimized, window.isFocused, window.page.received]).toEqual([false, true, []]);
 
   await newSession();
-  const [newest] = await sessions.list('a:1');
+  const [newest] = await sessions.listSessions('a:1');
   expect(newest).not.toEqual(first);
   const route = routeOf(newest as { id: string });
   expect(window.page.received).toEqual([{ event: 'host:navigate', payload: { route } }]);
@@ -80,10 +80,10 @@ test('documents mode opens a window per session; a multi-instance app opens one 
   const first = await open();
   await newSession();
   expect([await open('a:1'), shell.opened.length]).toEqual([shell.opened[1], 2]);
-  expect(await open('a:1', (await sessions.list('a:1'))[1]?.id)).toBe(first);
+  expect(await open('a:1', (await sessions.listSessions('a:1'))[1]?.id)).toBe(first);
 
   await install({ singleInstance: false }, 'b');
-  const session = (await sessions.create('b')).id;
+  const session = (await sessions.createSession('b')).id;
   expect(await open('b', session)).not.toBe(await open('b', session));
   expect(shell.opened.flatMap(({ page }) => page.received)).toEqual([]);
   expect(windows.runningAppIds()).toEqual(['a:1', 'b']);

@@ -51,7 +51,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     }
 
     const { name: title, rarezaz } = meta;
-    const session = await sessions.resolveId(appId, sessionId);
+    const session = await sessions.resolveSessionId(appId, sessionId);
     const mode = resolveSessionsMode(rarezaz, meta.sessionMode);
     const perSession = mode === 'documents';
     const perOpening = !perSession && rarezaz?.singleInstance === false;
@@ -79,7 +79,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
   }
 
   async newSession(appId: string): Promise<void> {
-    const { id } = await this.#options.sessions.create(appId);
+    const { id } = await this.#options.sessions.createSession(appId);
     await this.open(appId, id);
   }
 
