@@ -5,6 +5,7 @@ import type { DesktopShell, Menu, ShellPage, ShellWindow } from '#rarezaz/shell/
 import type { AppStore } from '../apps/apps.ts';
 import { inBackground, warnOnFailure } from '../background.ts';
 import { sendEvent } from '../windows/page-events.ts';
+import { bringToFront } from '../windows/windows.ts';
 import { AppGlobalShortcuts, captureWindowShortcuts } from './app-shortcuts.ts';
 import { AppTray } from './app-tray.ts';
 import type { SendCommand } from './command-menu.ts';
@@ -149,9 +150,8 @@ export class RarezazIntegration {
       this.#send(creator, click);
     } else if (win?.isVisible && win.isFocused) {
       win.hide();
-    } else {
-      win?.show();
-      win?.focus();
+    } else if (win) {
+      bringToFront(win);
     }
   }
 

@@ -1,6 +1,6 @@
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
-import { hostBackgroundColor, type LinkRule } from '../windows/windows.ts';
+import { bringToFront, hostBackgroundColor, type LinkRule } from '../windows/windows.ts';
 
 /** Keeps the indicator visible at 0%. */
 const MIN_PROGRESS = 0.01;
@@ -27,14 +27,8 @@ export class UpdateWindow {
 
   /** Brings the window to the front, creating it if needed. */
   show(): void {
-    const existing = this.#window;
-    if (!existing) {
-      this.#window = this.#create();
-      return;
-    }
-    if (existing.isMinimized) existing.restore();
-    existing.show();
-    existing.focus();
+    if (this.#window) bringToFront(this.#window);
+    else this.#window = this.#create();
   }
 
   onState(state: UpdateState): void {

@@ -5,7 +5,7 @@ import type { AppSessions } from '../apps/app-sessions.ts';
 import type { AppStore } from '../apps/apps.ts';
 import { inBackground } from '../background.ts';
 import { navigate } from './page-events.ts';
-import { createAppWindow, type LinkRule } from './windows.ts';
+import { bringToFront, createAppWindow, type LinkRule } from './windows.ts';
 
 export interface AppWindowsOptions {
   readonly shell: DesktopShell;
@@ -64,9 +64,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const existing = this.#windows.get(key)?.window;
     if (existing && !existing.isDestroyed) {
       if (sessionId !== undefined && !perSession) navigate(existing.page, route);
-      if (existing.isMinimized) existing.restore();
-      existing.show();
-      existing.focus();
+      bringToFront(existing);
       return existing;
     }
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });

@@ -1,6 +1,6 @@
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { navigate } from './page-events.ts';
-import { createMainWindow, type LinkRule } from './windows.ts';
+import { bringToFront, createMainWindow, type LinkRule } from './windows.ts';
 
 /** The single home window, which lists the apps. */
 export class Launchpad {
@@ -19,8 +19,7 @@ export class Launchpad {
   open(route?: string): ShellWindow {
     const existing = this.#window;
     if (existing && !existing.isDestroyed) {
-      if (existing.isMinimized) existing.restore();
-      existing.focus();
+      bringToFront(existing);
       if (route !== undefined) navigate(existing.page, route);
       return existing;
     }

@@ -17,7 +17,7 @@ test.each([
   ['linux', 'overlay', { titleBar: 'hidden', controlsOverlay: true }],
   ['darwin', 'native', {}],
 ] as const)('on %s, the title bar "%s" is what the system can do', async (platform, titleBar, expected) => {
-  const shell = new RecordingShell();
+  const shell = new RecordingShell({ platform });
   await shell.whenReady();
   const options = { route: '/app/a', title: 'A', window: { titleBar, vibrancy: 'sidebar' as const } };
   const {
@@ -25,7 +25,7 @@ test.each([
     controlsOverlay,
     controlsPosition,
     vibrancy,
-  } = (createAppWindow(shell, rule, options, platform) as RecordingWindow).options;
+  } = (createAppWindow(shell, rule, options) as RecordingWindow).options;
   const look = Object.entries({ titleBar: bar, controlsOverlay, controlsPosition });
   expect(Object.fromEntries(look.filter(([, value]) => value !== undefined))).toEqual(expected);
   expect(vibrancy).toBe(platform === 'darwin' ? 'sidebar' : undefined);

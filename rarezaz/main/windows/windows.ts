@@ -22,6 +22,12 @@ export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => (
 /** The background of the host's own screens, for windows that have yet to paint. */
 export const hostBackgroundColor = (shell: DesktopShell): string => (shell.isDarkMode ? '#171614' : '#F7F5F2');
 
+export function bringToFront(window: ShellWindow): void {
+  if (window.isMinimized) window.restore();
+  window.show();
+  window.focus();
+}
+
 export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string): ShellWindow {
   return shell.createWindow({
     ...rule,
@@ -31,7 +37,7 @@ export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: st
     height: 800,
     minWidth: 720,
     minHeight: 480,
-    ...(process.platform === 'darwin' && { titleBar: 'hidden-inset', controlsPosition: { x: 14, y: 14 } }),
+    ...(shell.platform === 'darwin' && { titleBar: 'hidden-inset', controlsPosition: { x: 14, y: 14 } }),
     backgroundColor: hostBackgroundColor(shell),
   });
 }
@@ -49,8 +55,8 @@ export function createAppWindow(
   shell: DesktopShell,
   rule: LinkRule,
   { route, title, window: declared = {}, bounds }: AppWindowOptions,
-  platform: NodeJS.Platform = process.platform,
 ): ShellWindow {
+  const { platform } = shell;
   const { initial, min, resizable = true, titleBar = 'native', vibrancy } = declared;
   return shell.createWindow({
     ...rule,
