@@ -1,0 +1,67 @@
+import { openBuilder, syncBuilderPreview } from '../apps/builder.ts';
+import { proxyCloudRequest } from '../cloud/cloud-proxy.ts';
+import type { HostContext } from '../context.ts';
+import { done, type HandlersOf } from './handlers.ts';
+
+/** The user's account and the Builder, which live in the service. */
+export function cloudHandlers(context: HostContext): HandlersOf<'cloud' | 'builder'> {
+  const { shell, apps, cloud, telemetry, broadcast } = context;
+  return {
+    'cloud.setToken': async ({ token }) => {
+      const status = await cloud.setToken(token);
+      telemetry.track('Account.connected');
+      return status;
+    },
+    'cloud.logout': async () => {
+      const status = await cloud.logoutRemote();
+      telemetry.track('Account.signedOut');
+      return status;
+    },
+    'cloud.status': () => cloud.status(),
+    'cloud.login': async () => {
+      const url = cloud.startSignIn();
+      await shell.openExternal(url);
+      return { url };
+    },
+    'cloud.me': () => cloud.me(),
+    'cloud.apps.list': async () => {
+      const own = await cloud.listOwnApps();
+      return own.apps.map(app => {
+        const version = apps.installedVersion(app.id);
+        return {
+          ...app,
+          landingUrl: cloud.baseUrl + app.landingPath,
+          installed: version !== undefined,
+          installedVersionId: version ?? null,
+        };
+      });
+    },
+    'cloud.tierAccess': () => cloud.tierAccess(),
+    'cloud.apps.create': async fields => {
+      const appId = await cloud.createApp(fields);
+      telemetry.track('App.created', { target: fields.target ?? 'web' });
+      return { appId };
+    },
+    'cloud.request': request => proxyCloudRequest(cloud, request),
+
+    'builder.open': async ({ appId, sessionId }) => {
+      const opened = await openBuilder(context, appId, sessionId);
+      telemetry.track('Builder.opened');
+      return opened;
+    },
+    'builder.previewSpec': async ({ appId, spec }) => {
+      const result = await apps.applyPreviewSpec(appId, spec);
+      broadcast('apps:changed');
+      return result;
+    },
+    'builder.syncFromCloud': ({ appId }) => syncBuilderPreview(context, appId),
+    'builder.answer': async answer => {
+      await cloud.builderAnswer(answer);
+      return done;
+    },
+    'builder.turnState': session => cloud.builderTurnState(session),
+    'builder.tokenUsage': session => cloud.builderTokenUsage(session),
+    'builder.sessions.list': ({ appId }) => cloud.builderSessions(appId),
+    'builder.sessions.create': ({ appId }) => cloud.createBuilderSession(appId),
+  };
+}

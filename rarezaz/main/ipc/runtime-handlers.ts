@@ -1,0 +1,38 @@
+import { renameSessionByUser } from '#modules/apps/sessions/session-names.ts';
+import { deleteSessionByUser } from '#modules/apps/sessions/session-store.ts';
+import type { HostContext } from '../context.ts';
+import { done, type HandlersOf } from './handlers.ts';
+
+/** What a running app needs: its sessions, operations and streams. */
+export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | 'runtime' | 'stream'> {
+  const { runtime, sessions, runtimeApi, streams, cloud } = context;
+  const userId = runtime.viewer.user.id;
+  return {
+    'sessions.list': ({ appId }) => sessions.listSessions(appId),
+    'sessions.create': ({ appId }) => sessions.createSession(appId),
+    'sessions.rename': async ({ sessionId, name }) => {
+      await renameSessionByUser(userId, sessionId, name);
+      return done;
+    },
+    'sessions.delete': async ({ sessionId }) => {
+      await deleteSessionByUser(userId, sessionId);
+      // Best effort: the local delete has succeeded, and must also work offline.
+      void cloud.deleteSessionAnchor(sessionId).catch(() => {});
+      return done;
+    },
+
+    'runtime.runOperation': call => runtimeApi.runOperation(call),
+    'runtime.saveSessionState': async ({ sessionId, state }) => {
+      await runtimeApi.saveSessionState(sessionId, state);
+      return done;
+    },
+    'runtime.uploadFile': upload => runtimeApi.uploadFile(upload),
+    'runtime.fetchInvokeOutcomes': ({ sessionId }) => runtimeApi.fetchInvokeOutcomes(sessionId),
+
+    'stream.start': (request, sender) => streams.start(sender, request),
+    'stream.cancel': ({ id }) => {
+      streams.cancel(id);
+      return done;
+    },
+  };
+}
