@@ -1,6 +1,5 @@
 // Parses spreadsheets into headers and one record per row.
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
-import csv from 'papaparse';
 import { inflateWorkbook } from './archive.ts';
 import { decodeText } from './decode-text.ts';
 
@@ -39,7 +38,7 @@ interface Sheet {
 export async function readSpreadsheet(file: SpreadsheetFile, options: SpreadsheetOptions): Promise<Spreadsheet> {
   const warnings: string[] = [];
   const { sheetName, cells } = isCsv(file)
-    ? readCsv(file, options, warnings)
+    ? await readCsv(file, options, warnings)
     : await readWorkbook(file, options, warnings);
   const { headerRow } = options;
   if (cells && headerRow > 0 && headerRow >= cells.length) {
@@ -55,8 +54,14 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
 const isCsv = ({ name, mimeType }: SpreadsheetFile) =>
   mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
 
-function readCsv({ bytes, name }: SpreadsheetFile, { sheet, language }: SpreadsheetOptions, warnings: string[]): Sheet {
+async function readCsv(
+  { bytes, name }: SpreadsheetFile,
+  { sheet, language }: SpreadsheetOptions,
+  warnings: string[],
+): Promise<Sheet> {
   if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
+  // Imported lazily to keep it off the startup path.
+  const { default: csv } = await import('papaparse');
   const { data } = csv.parse<string[]>(decodeText(bytes, language), { skipEmptyLines: true });
   return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
 }
