@@ -1,6 +1,6 @@
+import { MINUTE_MS } from '#base/durations.ts';
 import type { ScheduleCadence } from '#platform/dsl/document/schedules.ts';
 
-const MINUTE_MS = 60_000;
 const MINUTES_PER_DAY = 24 * 60;
 
 /** A cadence fires at each of the offsets within every period, counted in minutes from the Unix epoch. */

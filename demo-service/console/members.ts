@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { DAY_MS } from '#base/durations.ts';
 import { escapeHtml } from '#base/escape-html.ts';
 import {
   type InviteResult,
@@ -13,7 +14,6 @@ import { appRecord } from './app-record.ts';
 
 const MAX_MEMBERS = 500;
 const MAX_INVITES_PER_DAY = 200;
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 const Roles = z.array(z.string());
 const InvitationSchema = z.object({ emails: z.array(z.string()).min(1).max(MAX_INVITE_EMAILS), roles: Roles });
