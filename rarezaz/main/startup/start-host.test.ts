@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -101,6 +101,28 @@ describe('the first window', () => {
     expect((await call(shell, 'host.info')).cloud).toMatchObject({ loggedIn: true });
     expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'demo' });
   });
+});
+
+test('each start is counted, with how it came about', async () => {
+  vi.stubEnv('KIVO_RAREZAZ_TELEMETRY_APP_ID', 'analytics-app');
+  vi.stubEnv('KIVO_RAREZAZ_TELEMETRY_URL', 'http://127.0.0.1:9/');
+  const signals = () => JSON.parse(readFileSync(join(folder, 'data/telemetry-queue.json'), 'utf8')).signals;
+  const first = await start();
+  await vi.waitFor(() => expect(signals()).toHaveLength(2));
+  await call(first, 'apps.installSpec', { spec: notes() });
+  await quit(first);
+
+  writeFileSync(join(folder, 'data/telemetry.json'), JSON.stringify({ installId: 'me', lastHostVersion: '0.9.0' }));
+  await start('kivo://open/notes%2F1');
+  await expect
+    .poll(signals)
+    .toMatchObject([
+      { type: 'Host.firstLaunch' },
+      { type: 'Host.launched', payload: { startMode: 'launchpad', installedApps: '0' } },
+      { type: 'App.windowOpened' },
+      { type: 'Host.updated', payload: { fromVersion: '0.9.0' } },
+      { type: 'Host.launched', payload: { startMode: 'app', installedApps: '1' } },
+    ]);
 });
 
 test('a failed package install is reported and the host keeps running', async () => {
