@@ -103,14 +103,32 @@ test.each([
   await expect.poll(() => stage.page.locator('.leaflet-tile').last().getAttribute('src')).toBe(`data:,${zoom}`);
 });
 
-test('a map that cannot start is logged, and the page stays', async () => {
+test('a map that gets its data while hidden fits its view once it is shown', async () => {
+  const root = stage.page.locator('#root');
+  await root.evaluate(element => element.toggleAttribute('hidden'));
+  const markers = '[{"lat": 48, "lng": 2}, {"lat": 52, "lng": 13}]';
+  await stage.showNodes([{ type: 'Map', tiles: 'https://tiles.test/{z}/{x}/{y}.png', markers }]);
+  await root.locator('.leaflet-control-zoom').waitFor({ state: 'attached' });
+  await stage.page.evaluate(() => new Promise(requestAnimationFrame));
+  await root.evaluate(element => element.toggleAttribute('hidden'));
+  const pinsInView = () =>
+    root
+      .locator('.leaflet-marker-icon')
+      .evaluateAll(pins => pins.map(pin => pin.getBoundingClientRect().x).map(x => x > 0 && x < innerWidth));
+  await expect.poll(pinsInView).toEqual([true, true]);
+});
+
+test.each([
+  ['start', { tiles: 'https://tiles.test/{unknown}' }],
+  ['show its data', { regions: '[{"center": {"lat": 1, "lng": 1}, "radius": 1e308}]' }],
+])('a map that cannot %s is logged, and the page stays', async (_, props) => {
   const logged = stage.page.waitForEvent('console', message => message.text().startsWith('[Map]'));
   await stage.showNodes([
-    { type: 'Map', tiles: 'https://tiles.test/{unknown}' },
+    { type: 'Map', tiles: 'https://tiles.test/{z}/{x}/{y}.png', ...props },
     { type: 'Text', content: 'Still here' },
   ]);
   await logged;
-  expect(await textsOf('.kivo-page')).toEqual(['Still here']);
+  expect(await textsOf('.kivo-text')).toEqual(['Still here']);
 });
 
 test('a matrix pads short rows, colours by value, and reports cells chosen by keyboard', async () => {

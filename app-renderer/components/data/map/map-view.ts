@@ -23,6 +23,8 @@ export class MapView {
   readonly #layers = L.layerGroup();
   readonly #resizes: ResizeObserver;
   readonly #onItemClick: MapViewOptions['onItemClick'];
+  /** Data that arrived while the map was hidden. Without a size, the view can't be fitted to it. */
+  #pending: MapData | undefined;
 
   constructor(element: HTMLElement, { tiles, onItemClick }: MapViewOptions) {
     const map = L.map(element, { scrollWheelZoom: true, worldCopyJump: true });
@@ -37,12 +39,31 @@ export class MapView {
     }
     this.#map = map.addLayer(this.#layers);
     this.#onItemClick = onItemClick;
-    this.#resizes = new ResizeObserver(() => map.invalidateSize());
+    this.#resizes = new ResizeObserver(() => {
+      map.invalidateSize();
+      if (this.#pending) this.show(this.#pending);
+    });
     this.#resizes.observe(element);
   }
 
   /** Replaces all items and moves the view to them. */
   show(data: MapData): void {
+    this.#pending = this.#map.getContainer().clientWidth === 0 ? data : undefined;
+    if (this.#pending) return;
+    try {
+      this.#draw(data);
+    } catch (error) {
+      // The library throws on shapes that it can't project, such as a circle far larger than the earth.
+      console.error('[Map]', error);
+    }
+  }
+
+  remove(): void {
+    this.#resizes.disconnect();
+    this.#map.remove();
+  }
+
+  #draw(data: MapData): void {
     const channels = getComputedStyle(this.#map.getContainer()).getPropertyValue('--primary').trim();
     const colorOf = (item: MapItem) => resolveMapColor(item, channels ? `hsl(${channels})` : FALLBACK_PRIMARY);
     const areaStyle = (item: MapItem) => ({ color: colorOf(item), weight: 1.5, fillOpacity: 0.12 });
@@ -63,11 +84,6 @@ export class MapView {
     for (const { points, item } of data.lines) {
       this.#add(L.polyline(points, { color: colorOf(item), weight: 3, opacity: 0.7 }), item, points[0]);
     }
-  }
-
-  remove(): void {
-    this.#resizes.disconnect();
-    this.#map.remove();
   }
 
   #add(layer: L.Marker | L.Path, item: MapItem, place: L.LatLngLiteral | undefined): void {
