@@ -181,3 +181,14 @@ test('a carousel wraps in both directions, and moving by hand does not restart i
   await stage.showNodes([{ type: 'Carousel', children: [text('Only')] }]);
   expect(await page.getByRole('button').count()).toBe(0);
 });
+
+test('a carousel does not clip the option list of a slide', async () => {
+  const combobox = { type: 'Combobox', bindTo: 'x', options: ['a', 'b', 'c', 'd'] };
+  await stage.showNodes([{ type: 'Carousel', children: [combobox, text('B')] }]);
+  await stage.page.getByRole('combobox').focus();
+  const isOnTop = await stage.page.getByRole('option', { name: 'd' }).evaluate(option => {
+    const { x, y } = option.getBoundingClientRect();
+    return document.elementFromPoint(x + 10, y + 10) === option;
+  });
+  expect(isOnTop).toBe(true);
+});

@@ -16,7 +16,8 @@ export function CarouselComponent({ node, renderChild }: ComponentRendererProps<
   const current = ((position % count) + count) % count;
   return (
     <div className="relative overflow-clip rounded-lg">
-      <div className="flex transition-[translate] duration-300 ease-out" style={{ translate: `${-100 * current}%` }}>
+      {/* Not a transform, which would trap the slides' tooltips and option lists inside this box. */}
+      <div className="relative flex transition-[left] duration-300 ease-out" style={{ left: `${-100 * current}%` }}>
         {slides.map((slide, index) => (
           <div key={slide.id ?? index} inert={index !== current} className="w-full shrink-0">
             {renderChild(slide)}
