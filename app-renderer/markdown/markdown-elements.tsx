@@ -1,7 +1,8 @@
 import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { isHttpUrl, isThisPage, scrollToAnchor } from '../values/links.ts';
+import { isThisPage } from '#platform/runtime/actions/navigator.ts';
+import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
 
 export const markdownExtensions = [remarkGfm];
 

@@ -9,9 +9,3 @@ export function scrollToAnchor(target: string): boolean {
   element?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   return element !== null;
 }
-
-/** Whether a URL points at the current page, ignoring query and hash. */
-export function isThisPage(address: string): boolean {
-  const pathOf = (target: string) => URL.parse(target, location.href)?.href.replace(/(index\.html)?([?#].*)?$/, '');
-  return pathOf(address) === pathOf(location.href);
-}

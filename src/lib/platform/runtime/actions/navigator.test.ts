@@ -9,7 +9,7 @@ afterEach(() => void vi.unstubAllGlobals());
 function follow(to: string, hostNavigate?: (to: string) => void) {
   const storeApi = createRuntimeStore();
   const assign = vi.fn();
-  vi.stubGlobal('location', { assign });
+  vi.stubGlobal('location', { assign, href: 'https://host.example/?standalone=1#/app/a' });
   const transport = scriptedTransport({});
   createNavigator({ pages: ['home'], storeApi, transport, appId: 'a', assetVersionId: 'v', hostNavigate })(to);
   return { page: storeApi.getState().state.__page, address: assign.mock.calls[0]?.[0] };
@@ -21,6 +21,9 @@ test.each([
   ['asset:a.pdf?filename=My%20A.pdf', { address: '/api/apps/a/asset/a.pdf?v=v&filename=My%20A.pdf' }],
   ['https://example.com/x', { address: 'https://example.com/x' }],
   ['/help', { address: '/help' }],
+  ['/', {}],
+  ['/?standalone=1#/app/another', {}],
+  ['//host.example/index.html#/build/another', {}],
   ['javascript:alert(1)', {}],
   ['\tjavascript:alert(1)', {}],
   ['data:text/html,x', {}],

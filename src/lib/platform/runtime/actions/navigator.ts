@@ -29,9 +29,16 @@ export function createNavigator(options: NavigatorOptions): Navigate {
       location.assign(withDownloadName(url, asset.downloadAs));
     } else if (hostNavigate) {
       hostNavigate(to);
-    } else if (/^(\/|https?:)/i.test(to)) {
-      // Other schemes, "javascript:" above all, would let an app run script in this page.
+    } else if (/^(\/|https?:)/i.test(to) && !isThisPage(to)) {
+      // Other schemes, "javascript:" above all, would let an app run script in this page. And the host routes by query
+      // and hash, so with this page's URL an app could open another app or the Builder in its window.
       location.assign(to);
     }
   };
+}
+
+/** Whether a URL points at the current page, ignoring query and hash. */
+export function isThisPage(address: string): boolean {
+  const pathOf = (target: string) => URL.parse(target, location.href)?.href.replace(/(index\.html)?([?#].*)?$/, '');
+  return pathOf(address) === pathOf(location.href);
 }
