@@ -11,6 +11,7 @@ export interface Sketch {
 }
 
 const MAX_POINTS = 12;
+const MAX_LABELS = 6;
 const GRID_STEPS = 4;
 
 /** Undefined unless the chart is one short series of bars or a line, without negative values. */
@@ -25,6 +26,7 @@ export function SketchPlot({ variant, labels, values }: Sketch): ReactNode {
   const step = roundUp((Math.max(...values) || 1) / GRID_STEPS);
   const ticks = Array.from({ length: GRID_STEPS + 1 }, (_, index) => step * (GRID_STEPS - index));
   const heights = values.map(value => value / (step * GRID_STEPS));
+  const labelSpan = Math.ceil(labels.length / MAX_LABELS);
   return (
     <div className="relative mt-2 mr-2 ml-[44px] h-[calc(100%-38px)] text-[12px] text-muted-foreground">
       <div className="flex h-full flex-col justify-between">
@@ -44,7 +46,11 @@ export function SketchPlot({ variant, labels, values }: Sketch): ReactNode {
                 className="w-4/5 max-w-[48px] rounded-t-[4px]"
               />
             )}
-            <span className="absolute inset-x-0 top-full mt-2 truncate text-center">{label}</span>
+            {(index + 1) % labelSpan === 0 && (
+              <span style={{ width: `${100 * labelSpan}%` }} className="absolute top-full mt-2 truncate text-center">
+                {label}
+              </span>
+            )}
           </div>
         ))}
       </div>
@@ -77,7 +83,8 @@ function roundUp(value: number): number {
 /** A smooth path through (index, -height) that doesn't overshoot: it is flat at every peak and valley. */
 function curve(heights: readonly number[]): string {
   const points = heights.map((height, x) => {
-    const [before, after] = [height - (heights[x - 1] ?? height), (heights[x + 1] ?? height) - height];
+    const before = height - (heights[x - 1] ?? height);
+    const after = (heights[x + 1] ?? height + before) - height;
     const slope = before * after > 0 ? (2 * before * after) / (before + after) : 0;
     return x === 0 ? `M 0 ${-height}` : `S ${x - 1 / 3} ${slope / 3 - height} ${x} ${-height}`;
   });
