@@ -51,9 +51,11 @@ export interface BuilderChatOptions extends BuilderSessionRef {
   readonly onTurnEnd?: (end: BuilderTurnEnd) => void;
 }
 
+/** One of `OUTCOMES`, or a `TurnState` outcome. Open-ended, because the service names the subtypes of its results. */
+export type BuilderTurnOutcome = string;
+
 export interface BuilderTurnEnd {
-  /** A `TurnState` outcome, or "cancelled", "error_blocked", "reconciled" or "error_network". */
-  readonly outcome: string;
+  readonly outcome: BuilderTurnOutcome;
   readonly usage: Usage | null;
   readonly durationMs: number;
 }
@@ -151,7 +153,7 @@ export class BuilderChat {
   readonly answerQuestion = (questionId: string, answers: AgentAnswers): Promise<void> =>
     this.#options().transport.answerQuestion({ ...this.#session(), questionId, answers });
 
-  #runPrompt({ text, attachments }: UserChatItem, reply: AssistantChatItem): Promise<string> {
+  #runPrompt({ text, attachments }: UserChatItem, reply: AssistantChatItem): Promise<BuilderTurnOutcome> {
     const { modelTier } = this.#options();
     const request = {
       ...this.#session(),
@@ -185,7 +187,7 @@ export class BuilderChat {
     message: AssistantChatItem,
     run: (runner: TurnRunner) => Promise<TurnEnding>,
     finalItems: (ending: TurnEnding, turn: TurnState) => readonly BuilderChatItem[],
-  ): Promise<string> {
+  ): Promise<BuilderTurnOutcome> {
     this.cancelAutoRetry();
     this.#turn = new AbortController();
     this.#store.set({ items: this.#replace(message), pending: true });
