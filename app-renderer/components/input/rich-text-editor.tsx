@@ -38,13 +38,13 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
   };
 
   return (
-    <div className="flex flex-col gap-1.5">
+    <div className="kivo-rich-text flex flex-col gap-1.5">
       {label && (
         <label htmlFor={id} className={LABEL_CLASS}>
           {props.interpolate(label)}
         </label>
       )}
-      <div className="kivo-rich-text overflow-hidden rounded-md border border-input bg-background">
+      <div className="kivo-rich-text-frame overflow-hidden rounded-md border border-input bg-background">
         <div className="flex items-center justify-between gap-2 border-border border-b bg-muted/40 px-1.5 py-1">
           <div role="toolbar" aria-controls={id} className="flex gap-0.5">
             {TOOLS.map(({ glyph, title, edit }) => (

@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
+import { DESKTOP_CONTENT, desktopSample } from '#test/documents/style-samples.ts';
+import { openStyleStage, type StyleStage } from '#test/support/pages/style-stage.ts';
+
+let stage: StyleStage;
+beforeAll(async () => {
+  stage = await openStyleStage();
+});
+afterAll(() => stage.close());
+
+const show = (content: keyof typeof DESKTOP_CONTENT, meta?: Partial<AppMeta>, state?: object) =>
+  stage.showSample(
+    { target: 'rarezaz', theme: { preset: 'rarezaz-native' }, ...meta },
+    desktopSample(DESKTOP_CONTENT[content]),
+    state,
+  );
+
+const boxOf = (selector: string) =>
+  stage.page
+    .locator(selector)
+    .first()
+    .evaluate(element => element.getBoundingClientRect().toJSON() as DOMRect);
+
+test('only the Builder’s mock window makes room for window controls, and the sidebar is opaque', async () => {
+  await show('editor', { rarezaz: { window: { titleBar: 'inset', vibrancy: 'sidebar' } } });
+  await stage.page.locator('html').evaluate(html => html.setAttribute('data-kivo-window', 'app'));
+  expect(await stage.computed('[data-kivo-side-panel=left]', 'background-color')).toEqual(['rgb(237, 237, 237)']);
+  expect((await boxOf('.kivo-source-group')).top).toBe(10);
+
+  const root = stage.page.locator('#root');
+  await root.evaluate(root => root.setAttribute('data-kivo-preview-frame', 'inset'));
+  const { top } = await boxOf('.kivo-source-group');
+  await stage.page.getByRole('button', { name: 'Hide sidebar' }).click();
+  const { left } = await boxOf('.kivo-toolbar-title');
+  await root.evaluate(root => root.removeAttribute('data-kivo-preview-frame'));
+  expect(top).toBe(52);
+  expect(left).toBeGreaterThan(72);
+});
+
+test.each([
+  ['editor', 'main textarea'],
+  ['richText', '.kivo-rich-text-frame'],
+  ['chat', '.kivo-chat'],
+  ['map', '.kivo-map'],
+] as const)('a flush %s fills the content area', async (content, selector) => {
+  await show(content);
+  expect(await boxOf(selector)).toEqual(await boxOf('main'));
+});
+
+test('a split pane pads its panes, and a text area fills the rest of its pane', async () => {
+  await show('split');
+  const [pane, area] = [await boxOf('.kivo-pane'), await boxOf('.kivo-pane textarea')];
+  expect([area.left - pane.left, pane.bottom - area.bottom]).toEqual([20, 16]);
+});
+
+test('a flush table has no border, and stripes the rows that are neither toned nor active', async () => {
+  await show('table');
+  expect(await stage.computed('.kivo-table', 'border-width')).toEqual(['0px']);
+  await stage.page.getByText('Wheel throwing').click();
+  const [plain, active, toned, striped] = await stage.computed('tbody tr', 'background-color');
+  expect([plain, active, striped]).toEqual(['rgba(0, 0, 0, 0)', 'rgb(0, 123, 255)', 'rgba(0, 0, 0, 0.027)']);
+  expect(toned).not.toBe(plain);
+});
+
+test('a modal is a sheet under the toolbar, with labels beside their fields and the primary button last', async () => {
+  await show('editor', {}, { sheet: 'md' });
+  const sheet = stage.page.locator('.kivo-modal');
+  await sheet.evaluate(panel => Promise.all(panel.getAnimations().map(({ finished }) => finished)));
+  expect(await stage.computed('.kivo-modal', 'animation-name')).toEqual(['kivo-sheet-in']);
+  expect(await boxOf('.kivo-modal')).toMatchObject({ top: 58, width: 480 });
+
+  const [label, field] = [await boxOf('.kivo-modal .kivo-label'), await boxOf('.kivo-modal .kivo-input')];
+  expect(field.left - label.right).toBeCloseTo(10);
+  expect((await boxOf('.kivo-modal .kivo-chips')).left).toBe(field.left);
+
+  const [save, cancel] = [
+    await boxOf('.kivo-modal .kivo-button--primary'),
+    await boxOf('.kivo-modal .kivo-button--secondary'),
+  ];
+  expect([save.left - cancel.right, save.right, save.width]).toEqual([10, field.right, 72]);
+  expect(await sheet.getByRole('button', { name: 'Close' }).count()).toBe(0);
+});
+
+test('the native look overrides a design language, and keeps the colours of another theme', async () => {
+  await show('padded', { theme: { preset: 'midnight', design: 'poster' } });
+  const button = 'main .kivo-button--secondary';
+  expect((await boxOf(button)).height).toBe(22);
+  expect(await stage.computed(button, 'border-width')).toEqual(['0px', '0px']);
+  expect((await stage.computed(button, 'background-color'))[0]).toBe('rgb(19, 22, 32)');
+});
