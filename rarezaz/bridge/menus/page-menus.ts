@@ -37,10 +37,13 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   let popup: number | undefined;
   let pointer = { x: 0, y: 0 };
   let hoverTimer: number | undefined;
+  const viewport = () => `${innerWidth}x${innerHeight}`;
+  let openedIn = '';
 
   function open(first: MenuList): void {
     close();
     lists.push(first);
+    openedIn = viewport();
     // The bar moves along, since everything outside a modal dialog is inert.
     layer.append(first.element);
     layer.showModal();
@@ -160,7 +163,9 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   for (const type of ['pointermove', 'pointerdown', 'contextmenu'] as const) {
     window.addEventListener(type, ({ clientX: x, clientY: y }) => (pointer = { x, y }), true);
   }
-  for (const type of ['blur', 'resize']) window.addEventListener(type, () => close());
+  window.addEventListener('blur', () => close());
+  // The event only comes with the next frame, by when a menu may have opened that already fits the new size.
+  window.addEventListener('resize', () => viewport() !== openedIn && close());
 
   function setBar(entries: readonly MenuEntry[]): void {
     if (!bar) document.adoptedStyleSheets.push(styleSheet(settings.pageStyles));

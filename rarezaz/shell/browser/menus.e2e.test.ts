@@ -177,6 +177,20 @@ test('an open menu stays open when it is replaced', async () => {
   await expect.poll(() => chosen).toEqual(['0:01']);
 });
 
+test('a resize closes a menu, but the late event of an earlier resize does not', async () => {
+  const { session, run, click, openMenus } = await openWindow(item => [submenu('File', item('New'))]);
+  await click('File');
+  await run(`dispatchEvent(new Event('resize'))`);
+  expect(await openMenus()).toEqual(['File']);
+  await session.send('Emulation.setDeviceMetricsOverride', {
+    width: 400,
+    height: 300,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+  await expect.poll(openMenus).toEqual([]);
+});
+
 test('accelerators yield to the page and to typing, and a throwing command is only logged', async () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   onTestFinished(() => logged.mockRestore());

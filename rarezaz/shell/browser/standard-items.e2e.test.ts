@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { DESKTOP_PROGRAMS, openVirtualDesktop, type VirtualDesktop } from '#test/support/host/virtual-desktop.ts';
@@ -17,6 +17,8 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
     host = headlessShell({ 'index.html': '<!doctype html><title></title>' }, { isHeadless: false });
     await host.shell.whenReady();
     window = open('Menus');
+    // Placing may resize the window, which closes a menu.
+    await vi.waitFor(() => expect(window.isPlaced).toBe(true));
   });
   afterAll(async () => {
     await host?.close();
