@@ -33,10 +33,9 @@ test('a question form submits picks in pick order, recovers from a failure, and 
   for (const label of ['Small', 'Large']) await pick('Size?', label);
   expect(await submit.isDisabled()).toBe(true);
   for (const label of ['C', 'B', 'A', 'C', 'Other']) await pick('Extras?', label);
-  await page.keyboard.type('  ');
+  await page.keyboard.type('  \n');
   expect(await submit.isDisabled()).toBe(true);
-  await page.keyboard.type('x ');
-  await submit.click();
+  await page.keyboard.type('x \n');
   const answers = { 'Size?': 'Large', 'Extras?': 'B, A, x' };
   expect(await page.evaluate(() => window.tested.submissions.map(({ args }) => args))).toEqual([['q1', answers]]);
   expect([await submit.innerText(), await page.getByRole('textbox').isDisabled()]).toEqual(['Sending…', true]);

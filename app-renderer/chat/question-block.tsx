@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, type SyntheticEvent, useId, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { errorMessage } from '#base/error-message.ts';
 import { ownField } from '#base/records.ts';
@@ -87,7 +87,8 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
   const draftAt = (index: number) => drafts[index] ?? EMPTY_DRAFT;
   const canSubmit = onAnswer !== undefined && !isSending && questions.every((_, index) => isComplete(draftAt(index)));
 
-  async function submit(): Promise<void> {
+  async function submit(event: SyntheticEvent): Promise<void> {
+    event.preventDefault();
     setIsSending(true);
     setError(undefined);
     try {
@@ -102,7 +103,7 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
 
   return (
     // Each form is its own radio scope, so a block that is shown twice doesn't share its radio groups.
-    <form onSubmit={event => event.preventDefault()}>
+    <form onSubmit={event => void submit(event)}>
       <fieldset
         disabled={isSending}
         className={`min-w-0 divide-y disabled:pointer-events-none disabled:opacity-60 ${tone.divider}`}
@@ -126,9 +127,8 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
           </p>
         )}
         <button
-          type="button"
+          type="submit"
           disabled={!canSubmit}
-          onClick={() => void submit()}
           className={`h-7 shrink-0 rounded-full px-3.5 font-semibold text-xs disabled:pointer-events-none disabled:opacity-50 ${tone.submit}`}
         >
           {isSending ? t('sending') : t('submit')}
