@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { ActionDispatch } from '../context/component-props.ts';
 import { isExternalHref, scrollToAnchor } from '../values/links.ts';
 
@@ -9,12 +9,31 @@ interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
   /** Whether the link opens a new window. By default, outside addresses do. */
   readonly external?: boolean | undefined;
   readonly scrollsToAnchors?: boolean | undefined;
+  /** Whether a link within the app has an `href` too. Chromium shows every `href` in a bubble on hover and focus. */
+  readonly alwaysHasHref?: boolean | undefined;
   readonly onFollow?: (() => void) | undefined;
 }
 
+/** What an anchor loses with its `href`. */
+const LINK_WITHOUT_HREF = {
+  role: 'link',
+  tabIndex: 0,
+  onKeyDown(event: KeyboardEvent<HTMLAnchorElement>) {
+    if (event.key === 'Enter') event.currentTarget.click();
+  },
+};
+
 /** A link of an app. It never navigates the document: its URL fragment is the host's route. */
-export function AppLink(props: AppLinkProps): ReactNode {
-  const { to, dispatch, external = isExternalHref(to), scrollsToAnchors = true, onFollow, ...attributes } = props;
+export function AppLink({
+  to,
+  dispatch,
+  external = isExternalHref(to),
+  scrollsToAnchors = true,
+  alwaysHasHref = false,
+  onFollow,
+  className = '',
+  ...attributes
+}: AppLinkProps): ReactNode {
   const safe = !carriesScript(to);
   const opensWindow = external && safe;
   const follow = (event: MouseEvent) => {
@@ -24,11 +43,14 @@ export function AppLink(props: AppLinkProps): ReactNode {
     const scrolled = scrollsToAnchors && to.startsWith('#') && scrollToAnchor(to);
     if (!scrolled) dispatch([{ type: 'navigate', to }]);
   };
+  const href = opensWindow || alwaysHasHref ? (safe && to) || '#' : undefined;
   return (
     <a
       {...attributes}
+      className={`cursor-pointer ${className}`}
       {...(opensWindow && { target: '_blank', rel: 'noopener noreferrer' })}
-      href={(safe && to) || '#'}
+      {...(!href && LINK_WITHOUT_HREF)}
+      href={href}
       onClick={follow}
     />
   );

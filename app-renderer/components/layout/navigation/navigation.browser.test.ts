@@ -77,6 +77,8 @@ test.each(['Navbar', 'SideNav'])(
     await page.setViewportSize({ width: 1280, height: 720 });
     expect(await menu.count()).toBe(0);
     expect(await page.locator('[aria-current=page]:visible').allTextContents()).toEqual(['about']);
+    // Chromium would show the host's internal origin in a bubble whenever the pointer is on such a link.
+    expect(await page.locator('nav a[href]').count()).toBe(0);
   },
 );
 
