@@ -14,6 +14,12 @@ const plainJsonImports: Plugin = {
 export default defineConfig({
   root: fileURLToPath(new URL('rarezaz/renderer', import.meta.url)),
   plugins: [react(), tailwindcss(), plainJsonImports],
-  build: { outDir: fileURLToPath(new URL('dist/pages', import.meta.url)), emptyOutDir: true, target: 'chrome140' },
+  build: {
+    outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
+    emptyOutDir: true,
+    target: 'chrome140',
+    // The default, 500 kB, is meant for downloads. These chunks are read from the disk.
+    chunkSizeWarningLimit: 1000,
+  },
   server: { host: '127.0.0.1', port: 5183, strictPort: false },
 });
