@@ -93,7 +93,9 @@ async function writeDesktopEntry({ execPath }: DesktopShell, request: LauncherRe
   const dataDir = process.env.KIVO_RAREZAZ_DATA_DIR;
   const environment = dataDir ? ['env', `KIVO_RAREZAZ_DATA_DIR=${resolve(dataDir)}`] : [];
   const exec = desktopEntryExec([...environment, execPath, link]);
-  const path = join(folder, `kivo-${encodeURIComponent(appId)}.desktop`);
+  // "kivo-rarezaz.desktop" is the host's own entry. This escape is one that no other id encodes to.
+  const encodedId = appId === 'rarezaz' ? '%72arezaz' : encodeURIComponent(appId);
+  const path = join(folder, `kivo-${encodedId}.desktop`);
   await writeExecutable(path, launcherRarezazEntry({ name, exec, iconPath: frame ? icon.png : null }));
   return path;
 }

@@ -32,6 +32,12 @@ describe('on Linux', () => {
     await expect.poll(() => [path, icon].filter(existsSync)).toEqual([]);
   });
 
+  test("no app id replaces the host's own entry", async () => {
+    const { launchers, install } = await recordedHost();
+    await install('rarezaz');
+    expect(basename((await launchers.create('rarezaz')).path)).not.toBe('kivo-rarezaz.desktop');
+  });
+
   test('only installed desktop apps have one, and only on request', async () => {
     const { launchers, apps, install, home } = await recordedHost();
     await install('web', { target: 'web', rarezaz: undefined });
