@@ -1,6 +1,6 @@
 import type { BuilderEvent } from '#rarezaz/shared/stream-relay.ts';
 import { type BuilderWindow, designProposals, openBuilderStage } from '#test/support/pages/builder-stage.ts';
-import { type Bench, median } from './measure.ts';
+import { type Bench, median } from './support/measure.ts';
 
 declare const window: BuilderWindow;
 

@@ -2,8 +2,8 @@ import type { AgentMessage } from '#platform/runtime/state/store.ts';
 import { interceptAgentTurns } from '#test/support/pages/agent-stream.ts';
 import type * as AppPage from '#test/support/pages/app-page.tsx';
 import { openAppStage } from '#test/support/pages/app-stage.ts';
-import { longestFrameMs } from './longest-frame.ts';
-import { type Figure, medianOf } from './measure.ts';
+import { longestFrameMs } from './support/longest-frame.ts';
+import { type Figure, medianOf } from './support/measure.ts';
 
 declare const window: { tested: typeof AppPage };
 

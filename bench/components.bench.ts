@@ -5,7 +5,7 @@ import { increment } from '#test/documents/actions.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RunningHost } from '#test/support/host/running-host.ts';
 import { loadedLibraries } from '#test/support/pages/loaded-libraries.ts';
-import { type Bench, type Figure, medianOf } from './measure.ts';
+import { type Bench, type Figure, medianOf } from './support/measure.ts';
 
 const appOf = (id: string, children: ComponentNode[], more: object) => ({
   version: '0.1',

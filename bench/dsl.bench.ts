@@ -1,6 +1,6 @@
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { loadSpecEnvelope, MAX_SPEC_REPAIRS } from '#platform/dsl/loading/load-spec.ts';
-import { type Bench, medianMs } from './measure.ts';
+import { type Bench, medianMs } from './support/measure.ts';
 
 /** The document of an app with one page of 3,000 nodes. The first of them may lack a prop. */
 function largeDocument({ faultyNodes }: { faultyNodes: number }): string {

@@ -1,7 +1,7 @@
 import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
-import { type Bench, medianMs } from './measure.ts';
+import { type Bench, medianMs } from './support/measure.ts';
 
 interface Row {
   readonly id: number;

@@ -6,7 +6,7 @@ import { handleLlmProxyRequest } from '#infra/llm-proxy/handler.ts';
 import { mintAgentLlmToken } from '#infra/llm-proxy/tokens/tokens.ts';
 import { addProvider } from '#test/support/data/metering.ts';
 import { openPlatformData } from '#test/support/data/platform-data.ts';
-import { type Bench, type Figure, medianOf, medianRatio } from './measure.ts';
+import { type Bench, type Figure, medianOf, medianRatio } from './support/measure.ts';
 
 const PROTOCOLS = [
   { protocol: 'anthropic', path: '/v1/messages', limit: 2 },
@@ -85,7 +85,7 @@ async function memoryGrowthMb(send: Send): Promise<number> {
 
 const bench: Bench = async () => {
   const data = openPlatformData();
-  const server = fork(new URL('event-server.js', import.meta.url));
+  const server = fork(new URL('support/event-server.js', import.meta.url));
   try {
     const origin = `http://127.0.0.1:${(await once(server, 'message'))[0]}`;
     const figures: Figure[] = [];

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
-import { firstPaintOfBareBrowser } from './bare-browser.ts';
-import type { HostProbe } from './host-probe.ts';
-import type { Figure } from './measure.ts';
+import { firstPaintOfBareBrowser } from './support/bare-browser.ts';
+import type { HostProbe } from './support/host-probe.ts';
+import type { Figure } from './support/measure.ts';
 
 const ROUNDS = 5;
 
@@ -51,7 +51,7 @@ export default async function bench(): Promise<Figure[]> {
 
 async function probeHost(folder: string, outside: NodeJS.ProcessEnv): Promise<HostProbe> {
   const env = { ...outside, KIVO_RAREZAZ_DATA_DIR: folder };
-  const program = join(import.meta.dirname, 'host-probe.ts');
+  const program = join(import.meta.dirname, 'support/host-probe.ts');
   const host = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'ignore'] });
   const line = (await text(host.stdout)).split('\n').find(each => each.startsWith('{'));
   if (!line) throw new Error('The host has ended without a figure');

@@ -6,8 +6,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { packageInto } from '#test/support/host/app-image.ts';
 import { RunningHost } from '#test/support/host/running-host.ts';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
-import { firstPaintOfBareBrowser } from './bare-browser.ts';
-import type { Figure } from './measure.ts';
+import { firstPaintOfBareBrowser } from './support/bare-browser.ts';
+import type { Figure } from './support/measure.ts';
 
 const ROUNDS = 5;
 

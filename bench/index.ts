@@ -1,6 +1,6 @@
 // `npm run bench [name…]`: prints every figure as a ratio to its limit. The run fails if a ratio exceeds 1.
 import { readdirSync } from 'node:fs';
-import type { Bench } from './measure.ts';
+import type { Bench } from './support/measure.ts';
 
 const wanted = process.argv.slice(2);
 const files = readdirSync(import.meta.dirname)

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
-import type { Figure } from './measure.ts';
+import type { Figure } from './support/measure.ts';
 
 const ROUNDS = 5;
 const [FEW, MANY] = [5, 500];
@@ -20,7 +20,7 @@ export default async function bench(): Promise<Figure[]> {
       KIVO_CLOUD_URL: 'demo',
       KIVO_RAREZAZ_DATA_DIR: join(folder, `${count}`),
     };
-    const args = [join(import.meta.dirname, 'launchpad-probe.ts'), `${count}`, ...task];
+    const args = [join(import.meta.dirname, 'support/launchpad-probe.ts'), `${count}`, ...task];
     const start = Date.now();
     const { stdout } = await promisify(execFile)(process.execPath, args, { env });
     return Number(/^\d+$/m.exec(stdout)?.[0]) - start;

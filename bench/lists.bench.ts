@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { RunningHost } from '#test/support/host/running-host.ts';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
-import { type Figure, median } from './measure.ts';
+import { type Figure, median } from './support/measure.ts';
 
 const LIMITS = {
   open: 2.5,

@@ -5,7 +5,7 @@ import { sessions } from '#infra/db/schema.ts';
 import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation, invokeUnlogged } from '#platform/operations/invoke.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
-import { type Bench, medianMs } from './measure.ts';
+import { type Bench, medianMs } from './support/measure.ts';
 
 const TABLE =
   'CREATE TABLE notes (id TEXT PRIMARY KEY, data TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 0, created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, owner_key TEXT)';

@@ -1,7 +1,7 @@
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { openAppStage } from '#test/support/pages/app-stage.ts';
-import { longestFrameMs } from './longest-frame.ts';
-import { type Bench, medianOf } from './measure.ts';
+import { longestFrameMs } from './support/longest-frame.ts';
+import { type Bench, medianOf } from './support/measure.ts';
 
 /** Ten nodes with six expressions, typical of a page of records. Writing `name` changes two of them. */
 const record = (n: number): ComponentNode => ({

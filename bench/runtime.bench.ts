@@ -1,5 +1,5 @@
 import { createRuntimeStore } from '#platform/runtime/state/store.ts';
-import { type Bench, medianMs } from './measure.ts';
+import { type Bench, medianMs } from './support/measure.ts';
 
 const WRITES = 1000;
 

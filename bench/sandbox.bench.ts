@@ -9,7 +9,7 @@ import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { residentMemory } from '#rarezaz/main/runtime/resident-memory.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
-import { type Bench, medianMs } from './measure.ts';
+import { type Bench, medianMs } from './support/measure.ts';
 
 const CACHED_BODIES = 256;
 const query = { collection: 'notes' };
@@ -24,7 +24,7 @@ const operations = {
 
 /** The baseline: an IPC round trip to an echo process. */
 async function roundTripMs(): Promise<number> {
-  const child = fork(join(import.meta.dirname, 'echo-process.js'), { execArgv: [] });
+  const child = fork(join(import.meta.dirname, 'support/echo-process.js'), { execArgv: [] });
   let arrived: (() => void) | undefined;
   child.on('message', () => arrived?.());
   const median = await medianMs(

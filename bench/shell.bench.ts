@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { headlessShell } from '#test/support/host/headless-shell.ts';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
-import { firstPaintOfBareBrowser } from './bare-browser.ts';
-import { type Figure, median } from './measure.ts';
+import { firstPaintOfBareBrowser } from './support/bare-browser.ts';
+import { type Figure, median } from './support/measure.ts';
 
 const STARTS = 5;
 const MEGABYTES = 10;

@@ -5,7 +5,7 @@ import type { SQLInputValue } from 'node:sqlite';
 import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { apps, sessionLogs, sessions, users } from '#infra/db/schema.ts';
-import { type Bench, medianMs, medianRatio } from './measure.ts';
+import { type Bench, medianMs, medianRatio } from './support/measure.ts';
 
 function openWithSchema(path: string) {
   const local = createLocalSqliteDb(path);

@@ -2,11 +2,11 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { AppRunner } from '#app-renderer/app-runner.tsx';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { mergeInitialState } from '#platform/runtime/state/initial-state.ts';
+import { openOutside } from '#rarezaz/renderer/host/open-outside.ts';
+import { createRarezazBridge } from '#rarezaz/renderer/host/rarezaz-bridge.ts';
+import { createPreviewRuntimeTransport } from '#rarezaz/renderer/host/runtime-transport.ts';
 import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
-import { openOutside } from '../../host/open-outside.ts';
-import { createRarezazBridge } from '../../host/rarezaz-bridge.ts';
-import { createPreviewRuntimeTransport } from '../../host/runtime-transport.ts';
 import { type PreviewAudience, previewFields, previewViewer, type ViewAs } from './view-as.ts';
 
 interface LivePreviewProps {

@@ -2,8 +2,8 @@
 import { compileAccessPolicy, effectiveRoles, ownerEffectiveRoles } from '#platform/dsl/access/access.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
+import type { PreviewFields } from '#rarezaz/renderer/host/runtime-transport.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
-import type { PreviewFields } from '../../host/runtime-transport.ts';
 
 /** "" is the author; "none" is a signed-in user without roles. */
 export type ViewAs = '' | 'none' | 'guest' | `role:${string}`;

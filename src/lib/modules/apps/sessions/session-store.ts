@@ -4,7 +4,7 @@ import { and, count, desc, eq, getTableColumns, lt, or, type SQL } from 'drizzle
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
-import type { SessionOwner, Viewer } from '../../auth/viewer.ts';
+import type { SessionOwner, Viewer } from '#modules/auth/viewer.ts';
 import { ownSession } from './own-session.ts';
 import type { SessionState } from './session-state.ts';
 

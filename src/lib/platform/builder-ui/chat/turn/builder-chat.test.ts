@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import { TransportError } from '#platform/runtime/transport/transport.ts';
 import type { BuilderTurnState, TokenStats } from '#rarezaz/shared/builder.ts';
 import type { BuilderEvent, BuilderStreamItem } from '#rarezaz/shared/stream-relay.ts';
-import type { BuilderTransport } from '../../builder-transport.ts';
 import { BuilderChat, type BuilderChatOptions } from './builder-chat.ts';
 import { pageEnvironment } from './chat-environment.ts';
 import { readChatHistory } from './chat-items.ts';

@@ -1,11 +1,11 @@
 // The Builder chat without its UI: the messages, one turn at a time, retries, token totals and notifications.
 import { createObservable, type Observable } from '#base/observable.ts';
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
+import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import type { Failure } from '#platform/runtime/transport/failure.ts';
 import { EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
 import { addTokenStats, tokenTotal, turnShare, type Usage, usageToStats } from '#rarezaz/shared/token-stats.ts';
-import type { BuilderSessionRef, BuilderTransport } from '../../builder-transport.ts';
 import type { TurnEvent, TurnState } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
 import {

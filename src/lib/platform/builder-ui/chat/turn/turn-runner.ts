@@ -1,7 +1,8 @@
 // Follows one Builder turn to its end, across lost connections.
+
+import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import { type Failure, failureOf } from '#platform/runtime/transport/failure.ts';
 import type { BuilderInvokeRequest, BuilderStreamItem } from '#rarezaz/shared/stream-relay.ts';
-import type { BuilderSessionRef, BuilderTransport } from '../../builder-transport.ts';
 import {
   applyBuilderEvent,
   newTurnState,

@@ -3,12 +3,12 @@ import { type ChangeEvent, type ReactNode, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
+import { patchApp, requestApp } from '#platform/builder-ui/api/app-api.ts';
+import { type AppEditorProps, changeAppRecord, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
 import { SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import { APP_ICON_TYPES, type AppRecord } from '#rarezaz/shared/app-console.ts';
-import { patchApp, requestApp } from '../../api/app-api.ts';
-import { type AppEditorProps, changeAppRecord, writeOptimistically } from '../../api/optimistic.ts';
 import { EmojiPicker } from './emoji-picker.tsx';
 
 export function AppIconEditor({ app, onPatch }: AppEditorProps): ReactNode {

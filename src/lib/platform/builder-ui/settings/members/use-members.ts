@@ -1,5 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { requestApp, writeApp } from '#platform/builder-ui/api/app-api.ts';
+import { useUndoableState, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
 import type {
   Invitation,
   InviteResult,
@@ -7,8 +9,6 @@ import type {
   MemberSettings,
   MembersReply,
 } from '#rarezaz/shared/app-console.ts';
-import { requestApp, writeApp } from '../../api/app-api.ts';
-import { useUndoableState, writeOptimistically } from '../../api/optimistic.ts';
 import { applyMemberChange, type MemberChange } from './member-rules.ts';
 import { invitationNotice, type MembersNotice, memberErrorText } from './member-texts.ts';
 

@@ -1,6 +1,8 @@
 import { type ReactNode, useContext, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
+import { patchApp } from '#platform/builder-ui/api/app-api.ts';
+import { type AppEditorProps, changeAppRecord, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
 import {
   SegmentedControl,
   SettingsCard,
@@ -12,8 +14,6 @@ import {
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import type { AppFields, AppVisibility } from '#rarezaz/shared/app-console.ts';
-import { patchApp } from '../../api/app-api.ts';
-import { type AppEditorProps, changeAppRecord, writeOptimistically } from '../../api/optimistic.ts';
 import { PublicSharingContext, RemixEnabledContext } from './availability.ts';
 import { CopyLinkButton } from './copy-link-button.tsx';
 import { ShareLinksPanel } from './share-links-panel.tsx';

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
+import { requestApp, writeApp } from '#platform/builder-ui/api/app-api.ts';
+import { useUndoableState, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
 import { copyToClipboard } from '#platform/ui-kit/hooks/use-copy.ts';
 import type { ShareLink, ShareTtl } from '#rarezaz/shared/app-console.ts';
-import { requestApp, writeApp } from '../../api/app-api.ts';
-import { useUndoableState, writeOptimistically } from '../../api/optimistic.ts';
 
 export interface ShareLinks {
   /** Newest first. Null until loaded. */

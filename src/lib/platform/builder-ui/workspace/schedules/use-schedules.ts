@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import type { ScheduledTask, SchedulesReply } from '#rarezaz/shared/app-console.ts';
-import { requestApp } from '../../api/app-api.ts';
 import { rememberSchedules, schedulesCache } from './schedules-cache.ts';
 
 const RUNNING_POLL_MS = 5000;

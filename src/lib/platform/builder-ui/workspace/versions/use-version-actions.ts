@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { AppVersion } from '#rarezaz/shared/app-console.ts';
-import { requestApp } from '../../api/app-api.ts';
 
 export interface VersionActions {
   /** Makes the version the live one. */

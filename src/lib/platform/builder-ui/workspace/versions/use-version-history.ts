@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import type { AppVersion, VersionPage } from '#rarezaz/shared/app-console.ts';
-import { requestApp } from '../../api/app-api.ts';
 
 export const VERSION_PAGE_SIZE = 10;
 

@@ -17,7 +17,7 @@ await import('#demo-service/start.ts');
 
 const { page } = await loaded.promise;
 if (task === 'install') {
-  const spec = readFileSync(new URL('../examples/invoice-book.json', import.meta.url), 'utf8');
+  const spec = readFileSync(new URL('../../examples/invoice-book.json', import.meta.url), 'utf8');
   await page.executeScript(`(${installCopies})(${spec}, ${count})`);
 }
 console.log(String(await page.executeScript(`(${whenListed})(${count})`)));
