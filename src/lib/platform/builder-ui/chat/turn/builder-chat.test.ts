@@ -58,6 +58,7 @@ function openChat(service: Service, overrides: Partial<BuilderChatOptions> = {})
       calls.push(`${Date.now()} turnState`);
       return service.turnState?.shift() ?? Promise.reject(offline);
     },
+    answerQuestion: async () => {},
     tokenUsage: async () => service.tokenUsage?.shift() ?? Promise.reject(offline),
   };
   const [onTurnEnd, notify] = [vi.fn(), vi.fn()];
@@ -414,4 +415,20 @@ test('the history reads older messages without blocks, and skips what it does no
     { id: '2', role: 'assistant', status: 'done', blocks: [...said('Old'), ...tools] },
     { id: '3', role: 'assistant', status: 'done', blocks: said('Block') },
   ]);
+});
+
+test('answering the question of a turn whose connection was lost resumes that turn', async () => {
+  const asked = { type: 'ask-user-question', questionId: 'q', questions: [{ question: 'Name?', options: [] }], seq: 0 };
+  const service: Service = { invoke: [[asked]] };
+  const { chat, reply, outcomes } = openChat(service);
+  chat.send('Build');
+  await runToEnd();
+  expect(outcomes()).toEqual(['error_network', 'error_network']);
+
+  const answers = { 'Name?': 'Errands' };
+  service.turnState = [history('Build', true)];
+  service.subscribe = [[asked, { type: 'question-answered', questionId: 'q', answers, seq: 1 }, done]];
+  await chat.answerQuestion('q', answers);
+  await runToEnd();
+  expect(reply()).toMatchObject({ status: 'done', blocks: [{ status: 'answered', answers }] });
 });

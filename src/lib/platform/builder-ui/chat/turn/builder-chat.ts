@@ -150,8 +150,11 @@ export class BuilderChat {
     this.#store.set({ autoRetryIn: null });
   };
 
-  readonly answerQuestion = (questionId: string, answers: AgentAnswers): Promise<void> =>
-    this.#options().transport.answerQuestion({ ...this.#session(), questionId, answers });
+  readonly answerQuestion = async (questionId: string, answers: AgentAnswers): Promise<void> => {
+    await this.#options().transport.answerQuestion({ ...this.#session(), questionId, answers });
+    // The service is back and the turn goes on. Only its stream marks the question as answered.
+    if (this.#lost && !this.#isClosed) this.retryMessage(this.#lost.itemId);
+  };
 
   #runPrompt({ text, attachments }: UserChatItem, reply: AssistantChatItem): Promise<BuilderTurnOutcome> {
     const { modelTier } = this.#options();
