@@ -98,6 +98,15 @@ describe('the list', () => {
     await text('1 app · 1 desktop / 0 web').waitFor();
   });
 
+  test('gets the cloud apps that it missed while offline when the network is back', async () => {
+    await answer({ 'cloud.apps.list': 'Offline' });
+    await emit('cloud:changed', SIGNED_IN);
+    await text('Offline').waitFor();
+    await answer({ 'cloud.apps.list': [cloudApp('Draft')] });
+    for (const isOffline of [true, false]) await opened.page.context().setOffline(isOffline);
+    await row('Draft').waitFor();
+  });
+
   test('shows every failed call in the banner', async () => {
     await answer({
       'apps.list': 'No list',

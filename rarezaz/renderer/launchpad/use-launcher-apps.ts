@@ -14,6 +14,7 @@ export interface LauncherApps {
 }
 
 const NONE: readonly never[] = [];
+const RETRY_EVENTS = ['focus', 'online'];
 
 /** Loads the installed, cloud and running apps, and keeps them current. `onError` must be stable. */
 export function useLauncherApps(cloud: CloudStatus, onError: (message: string) => void): LauncherApps {
@@ -40,7 +41,8 @@ export function useLauncherApps(cloud: CloudStatus, onError: (message: string) =
 
 /**
  * Loads a list now and after every `event`, until the returned function is called. Only the newest request's reply
- * counts. A failure keeps the previous list, but ends the loading state.
+ * counts. A failure keeps the previous list, but ends the loading state; the request is then retried, without
+ * reporting further failures, when the window gains the focus or the network comes back.
  */
 function followList<Item>(
   event: HostEvent,
@@ -49,21 +51,27 @@ function followList<Item>(
   onError?: (message: string) => void,
 ): () => void {
   let latest = 0;
-  async function load(): Promise<void> {
+  let hasFailed = false;
+  async function load(report?: typeof onError): Promise<void> {
     const id = ++latest;
+    hasFailed = false;
     try {
       const list = await request();
       if (id === latest) setList(() => list);
     } catch (error) {
       if (id !== latest) return;
       setList(previous => previous ?? NONE);
-      onError?.(errorMessage(error));
+      hasFailed = true;
+      report?.(errorMessage(error));
     }
   }
-  void load();
-  const unsubscribe = onHostEvent(event, load);
+  void load(onError);
+  const unsubscribe = onHostEvent(event, () => load(onError));
+  const retry = () => hasFailed && void load();
+  for (const type of RETRY_EVENTS) window.addEventListener(type, retry);
   return () => {
     latest++;
+    for (const type of RETRY_EVENTS) window.removeEventListener(type, retry);
     unsubscribe();
   };
 }
