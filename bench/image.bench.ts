@@ -7,6 +7,7 @@ import { packageInto } from '#test/support/host/app-image.ts';
 import { RunningHost } from '#test/support/host/running-host.ts';
 import { openDisplay } from '#test/support/host/virtual-display.ts';
 import { firstPaintOfBareBrowser } from './support/bare-browser.ts';
+import { timeOfLaunchpadPaint } from './support/launchpad-paint.ts';
 import type { Figure } from './support/measure.ts';
 
 const ROUNDS = 5;
@@ -15,12 +16,12 @@ const ROUNDS = 5;
 export default async function bench(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
   const display = await openDisplay();
-  const host = new RunningHost({ DISPLAY: display.name });
+  const host = new RunningHost({ DISPLAY: display.name, XDG_CACHE_HOME: folder });
   const bare: number[] = [];
   const packaged: number[] = [];
   try {
     const image = await packageInto(folder);
-    // Take the fastest start, to exclude noise from machine load. The first start only initializes the data directory.
+    // Take the fastest start, to exclude noise from machine load. The first start only fills the data and cache folders.
     for (let round = 0; round <= ROUNDS; round++) {
       const bareMs = await firstPaintOfBareBrowser(join(folder, 'bare'), { ...process.env, DISPLAY: display.name });
       bare.push(bareMs);
@@ -43,16 +44,4 @@ async function firstPaintOfImage(host: RunningHost, image: string, undisturbedMs
   const took = (await launchpad.evaluate(timeOfLaunchpadPaint)) - start;
   await host.quit();
   return took;
-}
-
-/** Runs in the page. The first contentful paint would be that of the menu bar, before the launchpad has rendered. */
-function timeOfLaunchpadPaint(): Promise<number> {
-  return new Promise(resolve => {
-    const observer = new PerformanceObserver(list => {
-      const entries = list.getEntries() as LargestContentfulPaint[];
-      const paint = entries.find(({ element }) => element?.closest('#root'));
-      if (paint) resolve(performance.timeOrigin + paint.startTime);
-    });
-    observer.observe({ type: 'largest-contentful-paint', buffered: true });
-  });
 }

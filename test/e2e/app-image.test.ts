@@ -2,7 +2,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -26,6 +26,8 @@ const { privateKey } = generateKeyPairSync('ed25519');
 const folder = mkdtempSync(join(tmpdir(), 'kivo-image-'));
 const applications = join(folder, 'My Applications');
 const installed = join(applications, 'Kivo.AppImage');
+const nodeCache = join(folder, '.cache/kivo-rarezaz/node');
+const cachedNode = join(nodeCache, `${process.version}-${process.arch}`);
 
 /** What the release server answers for the feed, and for any other path. */
 let served = { feed: '', image: Buffer.of() };
@@ -48,10 +50,13 @@ beforeAll(async () => {
   [older, newer] = await Promise.all([build('7.0.0'), build('7.1.0')]);
   mkdirSync(applications);
   copyFileSync(older, installed);
+  mkdirSync(nodeCache, { recursive: true });
+  writeFileSync(join(nodeCache, 'v1.0.0-x64'), '');
   env = {
     ...(await appImageEnvironment(installed)),
     // The image mounts or extracts itself into TMPDIR, so all its processes have the folder in their command line.
-    ...{ TMPDIR: folder, HOME: folder, XDG_DATA_HOME: '', XDG_CONFIG_HOME: '', no_proxy: '127.0.0.1' },
+    ...{ TMPDIR: folder, HOME: folder, XDG_DATA_HOME: '', XDG_CONFIG_HOME: '', XDG_CACHE_HOME: '' },
+    no_proxy: '127.0.0.1',
     KIVO_CLOUD_URL: undefined,
     KIVO_RAREZAZ_TELEMETRY_URL: 'http://127.0.0.1:9/',
   };
@@ -152,6 +157,10 @@ describe('a host that runs from the image', () => {
     expect(args.toSorted()).toEqual([...restrictions, `--allow-fs-read=${program}`].toSorted());
   });
 
+  test('caches its Node in place of an older one', async () => {
+    await expect.poll(() => readdirSync(nodeCache)).toEqual([basename(cachedNode)]);
+  });
+
   test('refuses bad releases, then updates itself and keeps its data', async () => {
     await run('platform.db.insert', { collection: 'notes', rows: [{ title: 'kept' }] });
     const { path: launcher } = await call('apps.createLauncher', { appId });
@@ -185,5 +194,12 @@ describe('a host that runs from the image', () => {
     expect(await call('updater.check')).toEqual({ phase: 'idle', checkedAt: expect.any(String) });
     expect(readdirSync(applications)).toEqual([basename(installed)]);
     expect(readFileSync(launcher, 'utf8')).toContain(`"${installed}"`);
+  });
+
+  test('has restarted from the cached Node, and can start a runner after that is deleted', async () => {
+    expect(commandLinesWith(cachedNode)).toHaveLength(1);
+    rmSync(cachedNode);
+    expect(commandLinesWith(folder).filter(line => line.at(-1)?.endsWith('/op-runner.mjs'))).toEqual([]);
+    expect(await run('probe')).toEqual({ bytes: 32 });
   });
 });
