@@ -1,17 +1,18 @@
 // Runs the real host with a probe in its first window and as few extra imports as possible. Prints the time of the
-// first paint, the latency of page calls and the time to open an app window, then exits.
+// launchpad's paint, the latency of page calls and the time to open an app window, then exits.
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { timeOfLaunchpadPaint } from './launchpad-paint.ts';
 
-interface LaunchpadProbe {
-  /** Epoch milliseconds. */
-  readonly paintedAt: number;
-  /** Median milliseconds. */
+/** Median milliseconds. */
+interface CallTimes {
   readonly emptyCall: number;
   readonly query: number;
 }
 
-export interface HostProbe extends LaunchpadProbe {
+export interface HostProbe extends CallTimes {
+  /** Epoch milliseconds. */
+  readonly paintedAt: number;
   /** Milliseconds from the open request to the app's rendered page. */
   readonly appWindow: number;
 }
@@ -33,12 +34,13 @@ BrowserShell.prototype.createWindow = function (options) {
 await import('#rarezaz/main/index.ts');
 
 const launchpad = await loaded.promise;
-const seen = (await launchpad.page.executeScript(`(${probe})(${JSON.stringify(spec)})`)) as LaunchpadProbe;
+const paintedAt = (await launchpad.page.executeScript(`(${timeOfLaunchpadPaint})()`)) as number;
+const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringify(spec)})`)) as CallTimes;
 loaded = Promise.withResolvers();
 const start = Date.now();
 await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
 const drawnAt = (await (await loaded.promise).page.executeScript(`(${whenDrawn})()`)) as number;
-console.log(JSON.stringify({ ...seen, appWindow: drawnAt - start } satisfies HostProbe));
+console.log(JSON.stringify({ ...calls, paintedAt, appWindow: drawnAt - start } satisfies HostProbe));
 process.kill(process.pid, 'SIGTERM');
 
 /** Runs in the app's page and resolves to the epoch milliseconds at which its data first appeared. */
@@ -50,15 +52,7 @@ async function whenDrawn(): Promise<number> {
 }
 
 /** Runs in the launchpad. */
-async function probe(spec: object): Promise<LaunchpadProbe> {
-  const paintedAt = await new Promise<number>(painted => {
-    const observer = new PerformanceObserver(list => {
-      const [entry] = list.getEntriesByName('first-contentful-paint');
-      if (entry) painted(performance.timeOrigin + entry.startTime);
-    });
-    observer.observe({ type: 'paint', buffered: true });
-  });
-
+async function timeCalls(spec: object): Promise<CallTimes> {
   const call = window.kivoRarezaz?.invoke as (channel: string, request?: object) => Promise<unknown>;
   await call('apps.installSpec', { spec });
   const run = (operation: string, params: object) => call('runtime.runOperation', { appId: 'app', operation, params });
@@ -73,5 +67,5 @@ async function probe(spec: object): Promise<LaunchpadProbe> {
     times.query.push(performance.now() - between);
   }
   const median = (list: number[]) => list.sort((a, b) => a - b)[list.length >> 1] as number;
-  return { paintedAt, emptyCall: median(times.empty), query: median(times.query) };
+  return { emptyCall: median(times.empty), query: median(times.query) };
 }
