@@ -10,10 +10,19 @@ const plainJsonImports: Plugin = {
   transform: code => code.replace(/(\bimport\([^()]+), \{ with: \{ type: ['"]json['"] \} \}/g, '$1'),
 };
 
+/** Every page needs this chunk, but Vite preloads only what the entry point imports statically. */
+const preloadScreens: Plugin = {
+  name: 'preload-screens',
+  transformIndexHtml: (_html, { bundle = {} }) =>
+    Object.values(bundle)
+      .filter(file => file.name === 'render-root')
+      .map(file => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `/${file.fileName}` }, injectTo: 'head' })),
+};
+
 /** The single bundle of all host pages. */
 export default defineConfig({
   root: fileURLToPath(new URL('rarezaz/renderer', import.meta.url)),
-  plugins: [react(), tailwindcss(), plainJsonImports],
+  plugins: [react(), tailwindcss(), plainJsonImports, preloadScreens],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,

@@ -1,0 +1,17 @@
+import './no-generated-code.ts';
+import { createRoot } from 'react-dom/client';
+import { type IntlConfig, IntlProvider } from 'use-intl';
+import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
+import type { HostInfo } from '../shared/api.ts';
+import { AppRoot } from './app-root.tsx';
+import { installCloudFetchShim } from './host/cloud-fetch.ts';
+
+export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlConfig): void {
+  installCloudFetchShim();
+  setPublicBaseUrl(host.cloud.baseUrl);
+  createRoot(container).render(
+    <IntlProvider {...intl}>
+      <AppRoot host={host} />
+    </IntlProvider>,
+  );
+}
