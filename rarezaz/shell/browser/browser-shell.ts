@@ -26,7 +26,15 @@ import { desktopId, openWithDesktop, registerHandlers, revealInFolder } from '..
 import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
 import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
-import { hasX11, sessionBusAddress, systemIsDark, systemLanguages, systemPath, systemVersion } from '../os/system.ts';
+import {
+  defaultLocale,
+  hasX11,
+  sessionBusAddress,
+  systemIsDark,
+  systemLanguages,
+  systemPath,
+  systemVersion,
+} from '../os/system.ts';
 import { AppImageUpdater, type ReleaseFeed } from '../updates/app-image-updater.ts';
 import { X11GlobalShortcuts } from '../x11/global-shortcuts.ts';
 import { Addresses, type PageSource } from './addresses.ts';
@@ -122,7 +130,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   get locale(): string {
-    return Intl.DateTimeFormat().resolvedOptions().locale;
+    return defaultLocale();
   }
 
   getPath(name: PathName): string {

@@ -58,8 +58,11 @@ export function systemLanguages(env: Environment = process.env): readonly string
   const tags = names
     .map(name => name.replace(/[.@].*/, '').replace('_', '-'))
     .filter(tag => /^[a-z]{2,3}\b/i.test(tag));
-  return tags.length > 0 ? [...new Set(tags)] : [Intl.DateTimeFormat().resolvedOptions().locale];
+  return tags.length > 0 ? [...new Set(tags)] : [defaultLocale()];
 }
+
+/** Every `Intl` class reports the same locale, but `DateTimeFormat` would delay the start by 20 ms to load its data. */
+export const defaultLocale = (): string => new Intl.PluralRules().resolvedOptions().locale;
 
 /**
  * An environment for programs that handle file names. Under the C locale, which is also the fallback for a locale that
