@@ -112,7 +112,7 @@ export const dbInsert = defineOperation({
     const user = auditUserId(context);
     const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
     const ids = rows.map(() => randomUUID());
-    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...stamps }));
+    const fields = rows.map(row => JSON.stringify(Object.assign(withoutPlatformKeys(row), stamps)));
     const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
     const now = Date.now();
     const [column, value] =
