@@ -5,7 +5,7 @@ import { sessions } from '#infra/db/schema.ts';
 import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation, invokeUnlogged } from '#platform/operations/invoke.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
-import { type Bench, medianMs } from './support/measure.ts';
+import { type Bench, medianRatio } from './support/measure.ts';
 
 const TABLE =
   'CREATE TABLE notes (id TEXT PRIMARY KEY, data TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 0, created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, owner_key TEXT)';
@@ -47,22 +47,25 @@ const bench: Bench = async () => {
   const hundred = makeRows(100);
   const bare = bareCollection();
   bare.insert(hundred);
-  const bareQuery = await medianMs(() => bare.query(), { rounds: 200, warmUp: 100 });
   await invokeUnlogged('platform.db.insert', { collection: 'read', rows: hundred }, context);
-  const query = await medianMs(() => invokeOperation('platform.db.query', { collection: 'read' }, context), {
-    rounds: 200,
-    warmUp: 100,
-  });
+  const query = await medianRatio(
+    () => invokeOperation('platform.db.query', { collection: 'read' }, context),
+    bare.query,
+    {
+      rounds: 200,
+      warmUp: 100,
+    },
+  );
 
   const thousand = makeRows(1000);
-  const bareInsert = await medianMs(() => bare.insert(thousand));
-  const insert = await medianMs(() =>
-    invokeOperation('platform.db.insert', { collection: 'write', rows: thousand }, context),
+  const insert = await medianRatio(
+    () => invokeOperation('platform.db.insert', { collection: 'write', rows: thousand }, context),
+    () => bare.insert(thousand),
   );
   data.close();
   return [
-    { name: 'query 100 rows by name, in bare queries', measured: query / bareQuery, limit: 6, unit: 'times' },
-    { name: 'insert 1,000 rows, in bare loops', measured: insert / bareInsert, limit: 3, unit: 'times' },
+    { name: 'query 100 rows by name, in bare queries', measured: query, limit: 6, unit: 'times' },
+    { name: 'insert 1,000 rows, in bare loops', measured: insert, limit: 3, unit: 'times' },
   ];
 };
 export default bench;
