@@ -7,7 +7,7 @@ import type { X11Frame, X11Frames } from '../x11/frames.ts';
 import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
-import { type BrowserProgram, launchBrowser, openAppWindow, type Place } from './launch.ts';
+import { type BrowserProgram, launchBrowser, OPENING_TITLE, OPENING_URL, openAppWindow, type Place } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { Requests } from './requests.ts';
@@ -36,13 +36,6 @@ const OPEN_TIMEOUT_MS = 20_000;
 const PAINT_TIMEOUT_MS = 5000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
-
-/**
- * A new window starts at this URL and is redirected before anything loads. Until its page has a title, Chromium names the
- * window after that URL's host and path, so they are kept as short as possible.
- */
-const OPENING_URL = 'file:///';
-const OPENING_TITLE = '_/';
 
 /** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
 export class Browser implements WindowHost {

@@ -1,9 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect } from 'node:net';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import { utf8Environment } from '../os/system.ts';
+import { OWN_ORIGIN } from './addresses.ts';
 
 export interface BrowserProgram {
   readonly path: string;
@@ -13,6 +24,14 @@ export interface BrowserProgram {
   /** The locale for dates and numbers in pages. Chromium's UI may lack the desktop's language. */
   readonly language: string;
 }
+
+/**
+ * A new window starts at this URL and is redirected before anything loads. From any other origin, the redirect would
+ * have to wait for a second renderer process.
+ */
+export const OPENING_URL = `${OWN_ORIGIN}/`;
+/** Chromium's name for such a window, which is also its title until the page has one. */
+export const OPENING_TITLE = `${new URL(OPENING_URL).host}_/`;
 
 const quietFlags = [
   '--no-first-run',
@@ -31,7 +50,8 @@ const quietFlags = [
   // These two services have no off switch, so point them at a closed local port.
   '--gaia-url=http://127.0.0.1:9',
   '--component-updater=url-source=http://127.0.0.1:9/',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying',
+  // The spare renderer process would start together with the first window's, and delay it.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,SpareRendererForSitePerProcess',
 ];
 
 function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
@@ -71,11 +91,30 @@ function clearForeignLock(profile: string): void {
   }
 }
 
+/**
+ * Chromium saves the last window's bounds under its name split at the dots, but looks them up under the whole name.
+ * Without this copy, the first window would always appear at a default size and then jump to its own.
+ */
+function restoreWindowBounds(preferencesFile: string): void {
+  try {
+    const saved = parseJson(readFileSync(preferencesFile, 'utf8'));
+    const placements = fieldAt(saved, 'browser', 'app_window_placement');
+    if (!isPlainRecord(placements)) return;
+    Object.assign(placements, { [OPENING_TITLE]: fieldAt(placements, ...OPENING_TITLE.split('.')) });
+    writeFileSync(`${preferencesFile}.new`, JSON.stringify(saved));
+    renameSync(`${preferencesFile}.new`, preferencesFile);
+  } catch (error) {
+    console.warn('[shell] could not restore the window bounds:', (error as Error).message);
+  }
+}
+
 /** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   clearForeignLock(program.profile);
   const file = join(program.profile, 'Default', 'Preferences');
-  if (!existsSync(file)) {
+  if (existsSync(file)) {
+    restoreWindowBounds(file);
+  } else {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(file, JSON.stringify(preferences));
   }

@@ -12,6 +12,7 @@ import { type HeadlessShell, headlessShell } from '#test/support/host/headless-s
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
 import { X11Frames } from '../x11/frames.ts';
+import { Browser } from './browser.ts';
 import type { BrowserWindow } from './browser-window.ts';
 
 // Much of this is undocumented Chromium behaviour that a new version may change.
@@ -147,6 +148,24 @@ test.skipIf(!hasScreen)('with showWhenPainted a window appears only once its pag
   expect(isVisible()).toBe(false);
   await window.page.executeScript('document.body.append("content")');
   await vi.waitFor(() => expect([isVisible(), window.isPlaced, window.bounds]).toEqual([true, true, place]));
+});
+
+test.skipIf(!hasScreen)('after a restart, a window of the same size appears without being resized', async () => {
+  const userData = join(host.folder, 'restarted');
+  async function isResizedAfterOpening(): Promise<boolean> {
+    using send = vi.spyOn(Browser.prototype, 'send');
+    const { shell, close } = headlessShell({ 'index.html': '<!doctype html>' }, { isHeadless: false, userData });
+    try {
+      await shell.whenReady();
+      const window = shell.createWindow({ title: 'Restarted', width: 710, height: 510 });
+      await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+      await vi.waitFor(async () => expect(await window.page.executeScript('innerWidth')).toBe(710));
+      return send.mock.calls.some(([method]) => method === 'Browser.setWindowBounds');
+    } finally {
+      await close();
+    }
+  }
+  expect([await isResizedAfterOpening(), await isResizedAfterOpening()]).toEqual([true, false]);
 });
 
 /** A shell whose dev server never answers. */
