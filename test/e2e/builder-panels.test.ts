@@ -12,15 +12,10 @@ test("the Builder screen follows what its panels change, up to the app's deletio
     await host.remove();
     await service.close();
   });
-  await host.start();
+  await host.start(`kivo://auth/${service.issueToken()}`);
   const page = await host.window(/^\/$/);
-  await page.evaluate(
-    async ([token, appId]) => {
-      await window.kivoRarezaz?.invoke('cloud.setToken', { token });
-      location.hash = `/build/${appId}`;
-    },
-    [service.issueToken(), app.id],
-  );
+  await page.getByRole('main').waitFor();
+  await page.evaluate(appId => location.assign(`#/build/${appId}`), app.id);
   const titleBar = page.locator('.host-titlebar');
   const tab = (name: string) => titleBar.getByRole('tab', { name });
   const click = (name: string, within = page.locator('body')) =>

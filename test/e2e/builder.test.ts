@@ -15,11 +15,9 @@ let page: Page;
 beforeAll(async () => {
   service = await CloudService.start();
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
-  await host.start();
+  await host.start(`kivo://auth/${service.issueToken()}`);
   page = await host.window(/^\/$/);
   await page.getByRole('main').waitFor();
-  await page.evaluate(token => window.kivoRarezaz?.invoke('cloud.setToken', { token }), service.issueToken());
-  await page.reload();
 });
 afterAll(async () => {
   await host.remove();

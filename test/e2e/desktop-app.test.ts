@@ -15,9 +15,8 @@ let notes: Page;
 beforeAll(async () => {
   service = await CloudService.start();
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
-  await host.start();
+  await host.start(`kivo://auth/${service.issueToken()}`);
   launchpad = await host.window(/^\/$/);
-  await launchpad.evaluate(token => window.kivoRarezaz?.invoke('cloud.setToken', { token }), service.issueToken());
   notes = await host.openApp(NOTES);
 });
 afterAll(async () => {
