@@ -14,15 +14,17 @@ async function bootstrapRenderer(): Promise<void> {
     return;
   }
   const screens = import('./render-root.tsx');
-  const info = bridge.invoke('host.info');
+  const fetchHostInfo = () => bridge.invoke('host.info') as Promise<HostInfo>;
+  const info = fetchHostInfo();
   // The first use of `DateTimeFormat` is slow, so it happens while there is nothing else to do.
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  const host = (await info) as HostInfo;
+  const host = await info;
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
   // `lang` selects the right CJK glyph variants and the screen reader's voice.
   document.documentElement.lang = locale;
   const [{ renderRoot }, messages] = await Promise.all([screens, localeMessages[locale]()]);
-  renderRoot(container, host, { locale, messages, timeZone });
+  // Fetched again, because nothing has listened to the host's events, such as a sign-in, while the screens loaded.
+  renderRoot(container, await fetchHostInfo(), { locale, messages, timeZone });
 }
 
 void bootstrapRenderer();

@@ -1,4 +1,5 @@
 import './no-generated-code.ts';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { type IntlConfig, IntlProvider } from 'use-intl';
 import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -9,9 +10,12 @@ import { installCloudFetchShim } from './host/cloud-fetch.ts';
 export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlConfig): void {
   installCloudFetchShim();
   setPublicBaseUrl(host.cloud.baseUrl);
-  createRoot(container).render(
-    <IntlProvider {...intl}>
-      <AppRoot host={host} />
-    </IntlProvider>,
+  // Synchronous, so that the root view subscribes before the next event can outdate `host`.
+  flushSync(() =>
+    createRoot(container).render(
+      <IntlProvider {...intl}>
+        <AppRoot host={host} />
+      </IntlProvider>,
+    ),
   );
 }
