@@ -5,7 +5,7 @@ export interface GuardSettings {
   readonly sender: string;
   readonly receiver: string;
   /** Allows the DevTools and reload shortcuts. */
-  readonly forDevelopers: boolean;
+  readonly allowsDevShortcuts: boolean;
   readonly isMac: boolean;
 }
 
@@ -34,7 +34,7 @@ export function installPageGuard(settings: GuardSettings): void {
   };
 
   /** Reports the press if it is one of these combinations. An embedded page could fake one, so it must be trusted. */
-  function takeKey(event: KeyboardEvent, kind: 'key' | 'accelerator', combinations: readonly string[]): boolean {
+  function interceptKey(event: KeyboardEvent, kind: 'key' | 'accelerator', combinations: readonly string[]): boolean {
     const { key, ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
     if (!event.isTrusted || !combinations.includes([key.toLowerCase(), control, meta, shift, alt].join())) return false;
     event.preventDefault();
@@ -55,7 +55,8 @@ export function installPageGuard(settings: GuardSettings): void {
   function isBrowserCommand(event: KeyboardEvent): boolean {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
     const command = settings.isMac ? metaKey : ctrlKey;
-    if (settings.forDevelopers && (key === 'F12' || key === 'F5' || (command && /^[rij]$/i.test(key)))) return false;
+    if (settings.allowsDevShortcuts && (key === 'F12' || key === 'F5' || (command && /^[rij]$/i.test(key))))
+      return false;
     // Full screen, zoom and close are standard in every desktop program.
     if (key === 'F11' || (command && /^[-_=+0w]$/.test(key))) return false;
     if (/^F\d+$/.test(key) || key.startsWith('Browser')) return true;
@@ -79,13 +80,13 @@ export function installPageGuard(settings: GuardSettings): void {
   for (const type of ['pointerdown', 'keydown', 'drop']) window.addEventListener(type, reportAction, true);
 
   function afterPageHandlers(event: KeyboardEvent): void {
-    if (!event.defaultPrevented && !editsText(event)) takeKey(event, 'accelerator', keys.accelerators);
+    if (!event.defaultPrevented && !editsText(event)) interceptKey(event, 'accelerator', keys.accelerators);
     if (isBrowserCommand(event)) event.preventDefault();
   }
   window.addEventListener(
     'keydown',
     event => {
-      if (takeKey(event, 'key', keys.captured)) event.stopImmediatePropagation();
+      if (interceptKey(event, 'key', keys.captured)) event.stopImmediatePropagation();
       // Added anew for each press, to run after the page's own listeners on `window` too.
       window.removeEventListener('keydown', afterPageHandlers);
       window.addEventListener('keydown', afterPageHandlers);

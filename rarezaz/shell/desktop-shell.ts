@@ -155,7 +155,7 @@ export interface ShellWindow extends Events<WindowEvents> {
   restore(): void;
   close(): void;
   /** Shows progress from 0 to 1 on the window's taskbar button, where supported. `undefined` removes it. */
-  setProgress(share: number | undefined): void;
+  setProgress(fraction: number | undefined): void;
   /** Sends these key combinations to `pressed` instead of the page. Each call replaces the previous list. */
   captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void;
 }

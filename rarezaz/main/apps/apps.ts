@@ -151,10 +151,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
   }
 
   async #freeSlug(name: string, appId: string): Promise<string> {
-    const word = name.trim().toLowerCase() || 'app';
-    const short = `${word}-${appId.slice(0, 8)}`;
+    const baseSlug = name.trim().toLowerCase() || 'app';
+    const short = `${baseSlug}-${appId.slice(0, 8)}`;
     const taken = and(eq(apps.ownerId, this.tenantId), eq(apps.slug, short), ne(apps.id, appId));
-    return (await db.select({ id: apps.id }).from(apps).where(taken).get()) ? `${word}-${appId}` : short;
+    return (await db.select({ id: apps.id }).from(apps).where(taken).get()) ? `${baseSlug}-${appId}` : short;
   }
 
   /**

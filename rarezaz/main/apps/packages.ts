@@ -96,15 +96,15 @@ export async function parsePackageFile(path: string): Promise<ParsedPackage> {
 
 /** Rejects with a `PackageError`, or with a `SyntaxError` for an entry that should be JSON and is not. */
 export async function parsePackageBytes(bytes: Uint8Array): Promise<ParsedPackage> {
-  const zip = await unzipping(() => new ZipReader(bytes, LIMITS));
+  const zip = await mapZipErrors(() => new ZipReader(bytes, LIMITS));
   const readText = async (name: string) => {
-    const content = await unzipping(() => zip.read(name));
+    const content = await mapZipErrors(() => zip.read(name));
     if (!content) throw invalid(`package is missing ${name}`);
     return jsonText(content);
   };
   const manifestBytes = await readText(MANIFEST);
   const signature: unknown = JSON.parse(await readText(SIGNATURE));
-  if (!hasTexts(signature, 'alg', 'value')) throw invalid('signature.json is malformed');
+  if (!hasStringFields(signature, 'alg', 'value')) throw invalid('signature.json is malformed');
   const manifest = checkManifest(JSON.parse(manifestBytes));
 
   const { spec, assets } = await readListedFiles(zip, manifest);
@@ -119,11 +119,11 @@ export async function parsePackageBytes(bytes: Uint8Array): Promise<ParsedPackag
 
 function checkManifest(value: unknown): PackageManifest {
   if (fieldAt(value, 'format') !== 1) throw invalid('manifest.format must be 1');
-  if (!hasTexts(fieldAt(value, 'app'), 'id', 'versionId', 'name')) throw invalid('manifest.app is malformed');
+  if (!hasStringFields(fieldAt(value, 'app'), 'id', 'versionId', 'name')) throw invalid('manifest.app is malformed');
   const author = fieldAt(value, 'author');
-  if (!hasTexts(author, 'userId') || author.userId === '') throw invalid('manifest.author is required');
+  if (!hasStringFields(author, 'userId') || author.userId === '') throw invalid('manifest.author is required');
   const files = fieldAt(value, 'files');
-  if (!Array.isArray(files) || !files.every(file => hasTexts(file, 'path', 'sha256'))) {
+  if (!Array.isArray(files) || !files.every(file => hasStringFields(file, 'path', 'sha256'))) {
     throw invalid('manifest.files is malformed');
   }
   if (!files.some(({ path }) => path === SPEC)) throw invalid('manifest.files must cover spec.json');
@@ -139,7 +139,7 @@ async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
   let spec: unknown;
   const assets: PackageAsset[] = [];
   for (const [path, hash] of hashes) {
-    const bytes = await unzipping(() => zip.read(path));
+    const bytes = await mapZipErrors(() => zip.read(path));
     if (!bytes) throw tampered(`listed file missing from package: ${path}`);
     if (sha256Hex(bytes) !== hash) throw tampered(`hash mismatch: ${path}`);
     if (path === SPEC) spec = JSON.parse(jsonText(bytes));
@@ -157,7 +157,7 @@ function jsonText(bytes: Buffer): string {
 }
 
 /** Maps the ZIP reader's errors to `PackageError`s. */
-async function unzipping<T>(step: () => T | Promise<T>): Promise<T> {
+async function mapZipErrors<T>(step: () => T | Promise<T>): Promise<T> {
   try {
     return await step();
   } catch (error) {
@@ -165,5 +165,5 @@ async function unzipping<T>(step: () => T | Promise<T>): Promise<T> {
   }
 }
 
-const hasTexts = <Key extends string>(value: unknown, ...keys: Key[]): value is Record<Key, string> =>
+const hasStringFields = <Key extends string>(value: unknown, ...keys: Key[]): value is Record<Key, string> =>
   isPlainRecord(value) && keys.every(key => typeof value[key] === 'string');

@@ -27,7 +27,7 @@ export class DeviceTokenStore {
     );
     if (legacy === undefined) return stored;
     const isOnlyCopy = legacy !== '' && stored === undefined;
-    if (!isOnlyCopy || (await this.#keep(legacy))) await discard(this.#plainFile);
+    if (!isOnlyCopy || (await this.#storeInKeyring(legacy))) await discard(this.#plainFile);
     return stored ?? (legacy || undefined);
   }
 
@@ -35,7 +35,7 @@ export class DeviceTokenStore {
   save(token: string | undefined): Promise<void> {
     return this.#writes.run(async () => {
       if (token === undefined) await this.#attempt(store => store.delete(this.#entry));
-      else await this.#keep(token);
+      else await this.#storeInKeyring(token);
       // A leftover file would restore the old token at the next start.
       await discard(this.#plainFile);
     });
@@ -45,7 +45,7 @@ export class DeviceTokenStore {
     return join(this.#userData, 'device-token');
   }
 
-  async #keep(token: string): Promise<boolean> {
+  async #storeInKeyring(token: string): Promise<boolean> {
     return (await this.#attempt(store => store.set(this.#entry, token).then(() => true))) ?? false;
   }
 

@@ -28,7 +28,7 @@ export function captureWindowShortcuts(
 export class AppGlobalShortcuts {
   readonly #service: GlobalShortcuts | undefined;
   /** Registered accelerators by app id. */
-  readonly #held = new Map<string, readonly string[]>();
+  readonly #registered = new Map<string, readonly string[]>();
   /** Registering is asynchronous, so an overlapping change would miss the accelerators that it must release. */
   readonly #changes = new TaskQueue();
 
@@ -43,7 +43,7 @@ export class AppGlobalShortcuts {
       for (const { id, accelerator, scope } of shortcuts) {
         if (scope === 'global' && (await this.#register(accelerator, () => send(id)))) held.push(accelerator);
       }
-      this.#held.set(appId, held);
+      this.#registered.set(appId, held);
     });
   }
 
@@ -52,8 +52,8 @@ export class AppGlobalShortcuts {
   }
 
   #release(appId: string): void {
-    for (const accelerator of this.#held.get(appId) ?? []) this.#service?.unregister(accelerator);
-    this.#held.delete(appId);
+    for (const accelerator of this.#registered.get(appId) ?? []) this.#service?.unregister(accelerator);
+    this.#registered.delete(appId);
   }
 
   async #register(accelerator: string, pressed: () => void): Promise<boolean> {

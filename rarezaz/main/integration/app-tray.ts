@@ -68,10 +68,10 @@ const DISC_RADIUS = 6;
 /** A black disc. */
 function defaultImage(): TrayImage {
   const pixels = new Uint8Array(ICON_SIZE * ICON_SIZE * 4);
-  const centre = (ICON_SIZE - 1) / 2;
+  const center = (ICON_SIZE - 1) / 2;
   for (let y = 0; y < ICON_SIZE; y++) {
     for (let x = 0; x < ICON_SIZE; x++) {
-      if (Math.hypot(x - centre, y - centre) <= DISC_RADIUS) pixels[(y * ICON_SIZE + x) * 4 + 3] = 255;
+      if (Math.hypot(x - center, y - center) <= DISC_RADIUS) pixels[(y * ICON_SIZE + x) * 4 + 3] = 255;
     }
   }
   return { width: ICON_SIZE, height: ICON_SIZE, pixels, isTemplate: true };

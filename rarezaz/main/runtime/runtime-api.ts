@@ -90,10 +90,10 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     const app = await this.#loadApp(appId);
     await this.#loadSession(sessionId, app.id);
     if (allowed && !allowed.includes(operation)) {
-      throw notForAgents(`Operation '${operation}' is not in this agent's allowed operations`);
+      throw agentToolNotAllowed(`Operation '${operation}' is not in this agent's allowed operations`);
     }
     if (!isAgentSafeOperation(await resolveOperationForApp(app.ownerId, app.id, operation, sessionId))) {
-      throw notForAgents(`Operation '${operation}' can't be called by an agent — only read-only operations can`);
+      throw agentToolNotAllowed(`Operation '${operation}' can't be called by an agent — only read-only operations can`);
     }
     if (isCloudServedPlatformOp(operation)) return this.#runInService(app, sessionId, operation, params);
 
@@ -185,13 +185,13 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
       if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
       const context = { kind: 'fields', fields } as const;
       const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
-      const ask = async () => {
+      const requestName = async () => {
         const { name } = await getControlPlane().nameSession(request);
         if (name !== null) this.emit('session-named', sessionId, name);
         return name;
       };
       // An empty context needs no request, so bypass the namer: it must not start the retry cooldown.
-      return await (buildContextText(request) === '' ? ask() : this.#namer.name(sessionId, ask));
+      return await (buildContextText(request) === '' ? requestName() : this.#namer.name(sessionId, requestName));
     } catch {
       // Naming is optional and must not fail the operation that triggered it.
       return null;
@@ -199,7 +199,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
   }
 }
 
-const notForAgents = (message: string): RouteError => new RouteError(message, 403, 'agent_tool_not_allowed');
+const agentToolNotAllowed = (message: string): RouteError => new RouteError(message, 403, 'agent_tool_not_allowed');
 
 /** Maps an operation's error to the status and code that pages see. */
 function toRouteError(error: unknown): RouteError {

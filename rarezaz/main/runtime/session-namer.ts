@@ -11,18 +11,18 @@ export class SessionNamer {
   readonly #retryAt = new Map<string, number>();
 
   /**
-   * Returns the new name, or null if there is none or `ask` times out. `ask` then continues in the background.
+   * Returns the new name, or null if there is none or `requestName` times out. `requestName` then continues in the background.
    */
-  async name(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
+  async name(sessionId: string, requestName: () => Promise<string | null>): Promise<string | null> {
     if (Date.now() < (this.#retryAt.get(sessionId) ?? 0)) return null;
     this.#retryAt.set(sessionId, Number.POSITIVE_INFINITY);
-    return withTimeout(NAMING_TIMEOUT_MS, this.#attempt(sessionId, ask), null);
+    return withTimeout(NAMING_TIMEOUT_MS, this.#attempt(sessionId, requestName), null);
   }
 
-  async #attempt(sessionId: string, ask: () => Promise<string | null>): Promise<string | null> {
+  async #attempt(sessionId: string, requestName: () => Promise<string | null>): Promise<string | null> {
     let name: string | null = null;
     try {
-      name = await ask();
+      name = await requestName();
       return name;
     } finally {
       if (name === null) this.#retryAt.set(sessionId, Date.now() + RETRY_COOLDOWN_MS);

@@ -24,7 +24,7 @@ test('queues early requests and delivers each exactly once', () => {
   shell.emit('open-url', 'kivo://auth/first');
   shell.emit('open-file', '/tmp/some-file');
   shell.emit('second-start', ['--hidden', 'kivo://install/x', 'kivo://auth/second', 'app.kivoapp', 'other.txt']);
-  launchRequests.take(['kivo://open/y']);
+  launchRequests.addArguments(['kivo://open/y']);
 
   expect(launchRequests.begin(receiver)).toEqual({
     routes: ['/', '/install/x', '/', '/app/y'],
@@ -47,6 +47,6 @@ test.each([
   ['kivo://open/a.kivoapp', []],
 ])('the argument %s names the package files %j', (argument, files) => {
   const launchRequests = new LaunchRequests(new RecordingShell());
-  launchRequests.take([argument]);
+  launchRequests.addArguments([argument]);
   expect(launchRequests.begin({ route: vi.fn(), file: vi.fn(), token: vi.fn() }).files).toEqual(files);
 });

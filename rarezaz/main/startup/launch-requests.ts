@@ -62,11 +62,11 @@ export class LaunchRequests {
   constructor(shell: Pick<DesktopShell, 'on'>) {
     shell.on('open-url', url => this.#link(url));
     shell.on('open-file', path => this.#file(path));
-    shell.on('second-start', argv => this.take(argv));
+    shell.on('second-start', argv => this.addArguments(argv));
   }
 
   /** Reads links and package files from a command line, ignoring all other arguments. */
-  take(argv: readonly string[]): void {
+  addArguments(argv: readonly string[]): void {
     for (const argument of argv) {
       if (argument.startsWith(SCHEME)) this.#link(argument);
       const path = packagePath(argument);

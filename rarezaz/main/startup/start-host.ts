@@ -42,7 +42,7 @@ export async function startHost(
   registerIpc(context);
   installApplicationMenu(context);
   registerLifecycle(context);
-  launchRequests.take(shell.argv);
+  launchRequests.addArguments(shell.argv);
   const { routes, files } = launchRequests.begin(launchHandler);
 
   const firstApp = isSmoke ? undefined : appOf(routes[0]);
@@ -71,8 +71,8 @@ export async function startHost(
 }
 
 function watchService({ cloud, broadcast, updater, telemetry }: HostContext): void {
-  cloud.on('upgrade-required', demand => {
-    broadcast('host:upgrade-required', demand);
+  cloud.on('upgrade-required', requirement => {
+    broadcast('host:upgrade-required', requirement);
     updater.checkSoon();
   });
   cloud.on('auth-lost', () => {
@@ -82,13 +82,13 @@ function watchService({ cloud, broadcast, updater, telemetry }: HostContext): vo
 }
 
 function watchProcesses({ shell, telemetry }: HostContext): void {
-  const isFault = ({ reason }: ProcessEnd) => reason !== 'clean-exit' && reason !== 'killed';
+  const isCrash = ({ reason }: ProcessEnd) => reason !== 'clean-exit' && reason !== 'killed';
   shell.on('page-process-ended', end => {
-    if (!isFault(end)) return;
+    if (!isCrash(end)) return;
     telemetry.error(`render-process-gone.${end.reason}`, `exitCode ${end.exitCode}`, 'thrown-exception');
   });
   shell.on('child-process-ended', end => {
-    if (!isFault(end)) return;
+    if (!isCrash(end)) return;
     const message = `${end.serviceName ?? end.name ?? ''} exitCode ${end.exitCode}`;
     telemetry.error(`child-process-gone.${end.type}.${end.reason}`, message, 'thrown-exception');
   });

@@ -55,8 +55,8 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const mode = resolveSessionsMode(rarezaz, meta.sessionMode);
     const perSession = mode === 'documents';
     const perOpening = !perSession && rarezaz?.singleInstance === false;
-    const remembers = rarezaz?.window?.remember !== false;
-    const bounds = remembers && !perSession ? await this.#lastBounds(appId) : null;
+    const remembersBounds = rarezaz?.window?.remember !== false;
+    const bounds = remembersBounds && !perSession ? await this.#lastBounds(appId) : null;
     const route = `/app/${encodeURIComponent(appId)}/s/${encodeURIComponent(session)}`;
 
     // No `await` from here on, so that concurrent calls share one window.
@@ -69,7 +69,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     }
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
-    if (remembers) this.#rememberBounds(appId, window);
+    if (remembersBounds) this.#rememberBounds(appId, window);
     this.integration?.attach(window, appId, session);
     this.emit('changed');
     this.emit('opened', appId, mode);

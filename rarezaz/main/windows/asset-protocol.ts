@@ -23,7 +23,7 @@ export function assetHandler(
       const [appId, ...rest] = pathname.split('/').filter(Boolean).map(decodeURIComponent);
       const name = rest.join('/');
       const found = appId && name && mayAccess(page, appId) ? await ownField(find, host)?.(appId, name) : null;
-      return found ? answerWith(found, searchParams.get('filename')) : { status: 404, body: 'not found' };
+      return found ? fileResponse(found, searchParams.get('filename')) : { status: 404, body: 'not found' };
     } catch (error) {
       console.error('[kivo-asset]', error);
       return { status: 500, body: 'error' };
@@ -36,7 +36,7 @@ async function readAppAsset(appId: string, name: string): Promise<ServiceFile | 
   return asset && readAssetBytes(asset.id);
 }
 
-function answerWith({ bytes, mimeType }: ServiceFile, downloadName: string | null): SchemeAnswer {
+function fileResponse({ bytes, mimeType }: ServiceFile, downloadName: string | null): SchemeAnswer {
   return {
     status: 200,
     headers: {

@@ -79,16 +79,16 @@ export function createAppWindow(
 type TitleBar = Pick<WindowOptions, 'titleBar' | 'controlsOverlay' | 'controlsPosition'>;
 
 const APP_TRAFFIC_LIGHTS = { x: 20, y: 19 };
-const overPage: TitleBar = { titleBar: 'hidden', controlsOverlay: true };
+const OVERLAY_TITLE_BAR: TitleBar = { titleBar: 'hidden', controlsOverlay: true };
 
 /** Platforms that aren't listed use the native title bar. */
 const TITLE_BARS: Readonly<Record<NonNullable<RarezazWindow['titleBar']>, Partial<Record<NodeJS.Platform, TitleBar>>>> =
   {
     native: {},
-    inset: { darwin: { titleBar: 'hidden-inset', controlsPosition: APP_TRAFFIC_LIGHTS }, win32: overPage },
+    inset: { darwin: { titleBar: 'hidden-inset', controlsPosition: APP_TRAFFIC_LIGHTS }, win32: OVERLAY_TITLE_BAR },
     overlay: {
       darwin: { titleBar: 'hidden', controlsPosition: APP_TRAFFIC_LIGHTS },
-      win32: overPage,
-      linux: overPage,
+      win32: OVERLAY_TITLE_BAR,
+      linux: OVERLAY_TITLE_BAR,
     },
   };

@@ -37,10 +37,10 @@ import {
 } from '../os/system.ts';
 import { AppImageUpdater, type ReleaseFeed } from '../updates/app-image-updater.ts';
 import { X11GlobalShortcuts } from '../x11/global-shortcuts.ts';
-import { Addresses, type PageSource } from './addresses.ts';
 import { Browser } from './browser.ts';
 import { BrowserMenus } from './browser-menus.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { HostUrls, type PageSource } from './host-urls.ts';
 
 export interface BrowserShellOptions {
   readonly appName: string;
@@ -96,12 +96,12 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   /** `undefined` without a session bus. */
   readonly #services: DesktopServices | undefined;
-  readonly #clipboardUses = new KeyedQueue<number>();
+  readonly #clipboardQueue = new KeyedQueue<number>();
   readonly #options: BrowserShellOptions;
-  readonly #addresses: Addresses;
+  readonly #urls: HostUrls;
   readonly #handlers = new Map<string, CallHandler>();
   readonly #quitHandlers: (() => void | Promise<void>)[] = [];
-  readonly #calls = new Set<Promise<unknown>>();
+  readonly #pendingCalls = new Set<Promise<unknown>>();
   readonly #children = new Set<ChildProcess>();
   #browser: Browser | undefined;
   #ready: Promise<void> | undefined;
@@ -119,7 +119,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.iconPath = options.icon;
     // Make paths absolute: they may be forwarded to a host with another working directory.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
-    this.#addresses = new Addresses(options.pages);
+    this.#urls = new HostUrls(options.pages);
     const busAddress = sessionBusAddress();
     const program = { ...options, desktopId: desktopId(options.appName) };
     this.#services = busAddress ? new DesktopServices(busAddress, program) : undefined;
@@ -166,15 +166,15 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     const setDarkMode = (isDark: boolean): void => {
       this.isDarkMode = isDark;
     };
-    this.#browser = new Browser({ path, profile, isHeadless, language }, this.#addresses, {
+    this.#browser = new Browser({ path, profile, isHeadless, language }, this.#urls, {
       call: (window, channel, request) => this.#call(window, channel, request),
       windowClosed: () => {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
       },
       pageEnded: ({ page }, end) => this.emit('page-process-ended', { ...end, page }),
       darkModeChanged: setDarkMode,
-      setProgress: share => this.#services?.setProgress(share),
-      lost: () => {
+      setProgress: fraction => this.#services?.setProgress(fraction),
+      exitedUnexpectedly: () => {
         // Before that, `whenReady()` rejects instead.
         if (!this.isReady) return;
         console.error('[shell] The browser that draws the windows has ended; the host quits.');
@@ -221,7 +221,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
       this.#stopListening?.();
       await this.#browser?.close();
       // A call that a page made while closing may still be writing.
-      await withTimeout(LAST_CALLS_TIMEOUT_MS, Promise.allSettled(this.#calls), undefined);
+      await withTimeout(LAST_CALLS_TIMEOUT_MS, Promise.allSettled(this.#pendingCalls), undefined);
       for (const handler of this.#quitHandlers) {
         try {
           await handler();
@@ -289,32 +289,32 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`The host has no channel "${channel}"`);
     const reply = Promise.try(handler, page, request);
-    this.#calls.add(reply);
+    this.#pendingCalls.add(reply);
     try {
       return await reply;
     } finally {
-      this.#calls.delete(reply);
+      this.#pendingCalls.delete(reply);
     }
   }
 
   // URLs and the network
 
   get pageOrigin(): string {
-    return this.#addresses.origin;
+    return this.#urls.origin;
   }
 
   registerScheme(scheme: string): void {
     if (this.#browser) throw new Error('Schemes are registered before the shell is ready');
-    this.#addresses.schemes.set(scheme, undefined);
+    this.#urls.schemes.set(scheme, undefined);
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): void {
-    if (!this.#addresses.schemes.has(scheme)) throw new Error(`The scheme "${scheme}" is not registered`);
-    this.#addresses.schemes.set(scheme, handler);
+    if (!this.#urls.schemes.has(scheme)) throw new Error(`The scheme "${scheme}" is not registered`);
+    this.#urls.schemes.set(scheme, handler);
   }
 
   setResponseHeaders(hook: ResponseHeaderHook): void {
-    this.#addresses.responseHeaders = hook;
+    this.#urls.responseHeaders = hook;
   }
 
   async netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
@@ -355,7 +355,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   async #useClipboard(script: string): Promise<unknown> {
     const window = this.focusedWindow ?? this.allWindows[0];
     if (!window) throw new Error('The clipboard can be used while a window is open');
-    return this.#clipboardUses.run(window.id, () =>
+    return this.#clipboardQueue.run(window.id, () =>
       window.withFocus(session => session.evaluate(script, { userGesture: true })),
     );
   }

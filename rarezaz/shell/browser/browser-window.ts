@@ -15,7 +15,7 @@ import type {
 import { runCallback } from '../run-callback.ts';
 import { UserActionTracker } from '../user-action-tracker.ts';
 import type { X11Frame } from '../x11/frames.ts';
-import type { Place } from './launch.ts';
+import type { Placement } from './launch.ts';
 import type { RenderedMenu } from './menu-entries.ts';
 import { PageCalls } from './page-calls.ts';
 import type { PageScripts } from './page-scripts.ts';
@@ -30,7 +30,7 @@ export interface WindowHost {
   readonly scripts: PageScripts;
   /** The X11 frame of the window that has just opened, if available. */
   claimFrame(): Promise<X11Frame | undefined>;
-  setProgress(share: number | undefined): void;
+  setProgress(fraction: number | undefined): void;
   toggleDevTools(pageTargetId: string): void;
   /** Sends a browser-level DevTools command. */
   send<Result = unknown>(method: string, params: object): Promise<Result>;
@@ -83,14 +83,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly #host: WindowHost;
   readonly #guards = new Map<ExecutionContext, Session>();
   readonly #firstPaint = Promise.withResolvers<void>();
-  #attach: (session: Session) => void = () => {};
-  #attached: Session | undefined;
+  #resolveSession: (session: Session) => void = () => {};
+  #attachedSession: Session | undefined;
   #windowId: number | undefined;
   #bounds: FrameBounds;
   #frame: X11Frame | undefined;
   #isFocusEmulated = false;
-  #captured: readonly KeyCombination[] = [];
-  #pressed: (input: KeyInput) => void = () => {};
+  #capturedKeys: readonly KeyCombination[] = [];
+  #onCapturedKey: (input: KeyInput) => void = () => {};
 
   constructor(options: WindowOptions, host: WindowHost) {
     super();
@@ -100,7 +100,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     const { x: left = 0, y: top = 0, width, height } = options;
     this.#bounds = { left, top, width, height, windowState: 'normal' };
     this.session = new Promise(resolve => {
-      this.#attach = resolve;
+      this.#resolveSession = resolve;
     });
   }
 
@@ -129,18 +129,18 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   /** Called when the browser has opened the window, before its page loads. */
   attach(session: Session): void {
-    this.#attached = session;
+    this.#attachedSession = session;
     this.calls = new PageCalls(session, this.#host.scripts.bridge);
     const { backgroundColor } = this.options;
     if (backgroundColor) {
       const [r, g, b, a = 255] = Buffer.from(backgroundColor.slice(1), 'hex');
       void session.trySend('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: a / 255 } });
     }
-    this.#attach(session);
+    this.#resolveSession(session);
   }
 
   /** Applies the requested bounds, which Chromium doesn't always honour. Move and resize events start afterwards. */
-  async place(asked: Place): Promise<void> {
+  async place(requested: Placement): Promise<void> {
     this.#frame = await this.#host.claimFrame();
     // Subscribe first: the window manager may still move the window while its bounds are read.
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
@@ -148,8 +148,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.#frame) this.#frame.onRestored = () => this.focus();
     this.#frame?.limit(this.options);
     await this.#readBounds();
-    if (Object.entries(asked).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
-      await this.#setBounds(asked);
+    if (Object.entries(requested).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
+      await this.#setBounds(requested);
       await this.#readBounds();
     }
     this.isPlaced = true;
@@ -199,22 +199,22 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   toggleDevTools(): void {
-    if (this.#attached) this.#host.toggleDevTools(this.#attached.targetId);
+    if (this.#attachedSession) this.#host.toggleDevTools(this.#attachedSession.targetId);
   }
 
-  setProgress(share: number | undefined): void {
-    this.#host.setProgress(share);
+  setProgress(fraction: number | undefined): void {
+    this.#host.setProgress(fraction);
   }
 
   /** Runs an action that needs a focused page, emulating focus if necessary. */
-  async withFocus<Result>(act: (session: Session) => Promise<Result>): Promise<Result> {
+  async withFocus<Result>(action: (session: Session) => Promise<Result>): Promise<Result> {
     const session = await this.session;
     await this.hasLoaded;
-    if (this.isFocused) return act(session);
+    if (this.isFocused) return action(session);
     this.#isFocusEmulated = true;
     try {
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-      return await act(session);
+      return await action(session);
     } finally {
       await session.trySend('Emulation.setFocusEmulationEnabled', { enabled: false });
       this.#isFocusEmulated = false;
@@ -222,8 +222,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void {
-    this.#captured = combinations;
-    this.#pressed = pressed;
+    this.#capturedKeys = combinations;
+    this.#onCapturedKey = pressed;
     this.#syncAllGuards();
   }
 
@@ -241,7 +241,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   #isTopFrame({ auxData }: ExecutionContext): boolean {
-    return auxData.frameId === this.#attached?.targetId;
+    return auxData.frameId === this.#attachedSession?.targetId;
   }
 
   /** The isolated world of each of the window's frames. */
@@ -258,7 +258,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   #syncGuard(session: Session, context: ExecutionContext): void {
     const encode = ({ key, control, meta, shift, alt }: KeyCombination) => [key, control, meta, shift, alt].join();
-    const keys: GuardKeys = { captured: this.#captured.map(encode), accelerators: this.menus.accelerators.map(encode) };
+    const keys: GuardKeys = {
+      captured: this.#capturedKeys.map(encode),
+      accelerators: this.menus.accelerators.map(encode),
+    };
     session.callGlobal(context, this.#host.scripts.guard.receiver, keys);
   }
 
@@ -270,7 +273,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   /** Sends an event to the current document, if it is a host page. */
   post(message: { readonly event: string; readonly payload?: unknown }): void {
-    const context = this.#attached && this.mainContext(this.#attached);
+    const context = this.#attachedSession && this.mainContext(this.#attachedSession);
     if (context !== undefined && !this.isDestroyed) this.calls?.sendEvent(context, message);
   }
 
@@ -307,7 +310,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.menus.onAccelerator(message);
     } else if (message.kind === 'key') {
       const { key, control, meta, shift, alt } = message;
-      runCallback(() => this.#pressed({ type: 'keyDown', key, control, meta, shift, alt }));
+      runCallback(() => this.#onCapturedKey({ type: 'keyDown', key, control, meta, shift, alt }));
     }
   }
 

@@ -4,13 +4,20 @@ import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { X11Frame, X11Frames } from '../x11/frames.ts';
-import type { Addresses } from './addresses.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
-import { type BrowserProgram, launchBrowser, OPENING_TITLE, OPENING_URL, openAppWindow, type Place } from './launch.ts';
+import type { HostUrls } from './host-urls.ts';
+import {
+  type BrowserProgram,
+  launchBrowser,
+  OPENING_TITLE,
+  OPENING_URL,
+  openAppWindow,
+  type Placement,
+} from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
-import { Requests } from './requests.ts';
+import { RequestInterceptor } from './request-interceptor.ts';
 import { Session } from './session.ts';
 
 /** Callbacks from the browser to the shell. */
@@ -20,9 +27,9 @@ export interface BrowserOwner {
   windowClosed(window: BrowserWindow): void;
   pageEnded(window: BrowserWindow, end: ProcessEnd): void;
   darkModeChanged(isDark: boolean): void;
-  setProgress(share: number | undefined): void;
+  setProgress(fraction: number | undefined): void;
   /** The browser exited unexpectedly. */
-  lost(): void;
+  exitedUnexpectedly(): void;
 }
 
 /** Minimum interval between reloads after a crash, to avoid a crash loop. */
@@ -43,54 +50,54 @@ export class Browser implements WindowHost {
   readonly scripts: PageScripts;
 
   readonly #program: BrowserProgram;
-  readonly #addresses: Addresses;
-  readonly #requests: Requests;
+  readonly #urls: HostUrls;
+  readonly #requests: RequestInterceptor;
   readonly #owner: BrowserOwner;
   readonly #process: ChildProcess;
   readonly #connection: BrowserConnection;
-  readonly #gone: Promise<void>;
+  readonly #exited: Promise<void>;
   readonly #frames: Promise<X11Frames | undefined>;
   /** When each window's page was last reloaded after a crash. */
-  readonly #reloads = new WeakMap<BrowserWindow, number>();
+  readonly #lastReloadAt = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
-  #lastPageGone = (): void => {};
+  #onLastPageClosed = (): void => {};
 
   /** Every page and out-of-process iframe, by session id. */
   readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
   /** Pages only, by target id, which is also the id of the page's top frame. */
   readonly #pages = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
   /** Windows open one at a time, so any other page that appears meanwhile is known to be unwanted. */
-  #openings: Promise<void> = Promise.resolve();
+  #openQueue: Promise<void> = Promise.resolve();
   #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
 
-  constructor(program: BrowserProgram, addresses: Addresses, owner: BrowserOwner) {
+  constructor(program: BrowserProgram, urls: HostUrls, owner: BrowserOwner) {
     this.#program = program;
-    this.#addresses = addresses;
-    this.#requests = new Requests(addresses, (method, params) => this.send(method, params));
+    this.#urls = urls;
+    this.#requests = new RequestInterceptor(urls, (method, params) => this.send(method, params));
     this.#owner = owner;
-    this.scripts = new PageScripts(addresses);
+    this.scripts = new PageScripts(urls);
     this.#process = launchBrowser(program);
     // Imported after the launch, which the large X11 library would delay.
     this.#frames = program.isHeadless
       ? Promise.resolve(undefined)
       : import('../x11/frames.ts').then(({ X11Frames }) => X11Frames.connect());
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
-    this.#gone = new Promise(resolve => {
+    this.#exited = new Promise(resolve => {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
     });
-    void this.#gone.then(() => {
-      for (const window of [...this.windows]) this.#windowGone(window);
+    void this.#exited.then(() => {
+      for (const window of [...this.windows]) this.#removeWindow(window);
       void this.#frames.then(frames => frames?.close());
-      if (!this.#isClosing) owner.lost();
+      if (!this.#isClosing) owner.exitedUnexpectedly();
     });
   }
 
   /** Resolves once windows can be opened. */
   async ready(): Promise<void> {
-    const { origin, isServed, schemes } = this.#addresses;
+    const { origin, usesDevServer, schemes } = this.#urls;
     const patterns = [
-      { urlPattern: `${origin}/${isServed ? '~' : ''}*` },
+      { urlPattern: `${origin}/${usesDevServer ? '~' : ''}*` },
       ...[...schemes.keys()].map(scheme => ({ urlPattern: `${scheme}:*` })),
       { urlPattern: '*', resourceType: 'Document' },
     ];
@@ -118,8 +125,8 @@ export class Browser implements WindowHost {
     return this.#connection.send(method, params);
   }
 
-  setProgress(share: number | undefined): void {
-    this.#owner.setProgress(share);
+  setProgress(fraction: number | undefined): void {
+    this.#owner.setProgress(fraction);
   }
 
   toggleDevTools(pageTargetId: string): void {
@@ -131,7 +138,7 @@ export class Browser implements WindowHost {
       // Or the next window to open would take the DevTools frame for its own.
       await this.claimFrame();
     };
-    this.#openings = this.#openings.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
+    this.#openQueue = this.#openQueue.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
   }
 
   async screens(): Promise<readonly Bounds[]> {
@@ -153,14 +160,14 @@ export class Browser implements WindowHost {
   open(options: WindowOptions): BrowserWindow {
     const window = new BrowserWindow(options, this);
     const query = new URLSearchParams(options.query).toString();
-    window.address = `${this.#addresses.origin}/${query && `?${query}`}${options.route ? `#${options.route}` : ''}`;
+    window.address = `${this.#urls.origin}/${query && `?${query}`}${options.route ? `#${options.route}` : ''}`;
     this.windows.push(window);
-    this.#openings = this.#openings.then(() => this.#open(window));
+    this.#openQueue = this.#openQueue.then(() => this.#open(window));
     return window;
   }
 
   /** Without a requested position, cascades from the newest window so as not to cover it exactly. */
-  async #placeFor(window: BrowserWindow): Promise<Place> {
+  async #placementFor(window: BrowserWindow): Promise<Placement> {
     const { x, y, width, height } = window.options;
     if (x !== undefined && y !== undefined) return { width, height, left: x, top: y };
     const newest = this.windows.findLast(each => each.isPlaced);
@@ -175,29 +182,29 @@ export class Browser implements WindowHost {
   }
 
   async #open(window: BrowserWindow): Promise<void> {
-    const place = await this.#placeFor(window);
+    const placement = await this.#placementFor(window);
     const release = (await this.#frames)?.prepareNext(OPENING_TITLE, window.options);
     try {
       const waitsForPaint = release && window.options.showWhenPainted;
-      await this.#createPage(window, place)
+      await this.#createPage(window, placement)
         .then(() => (waitsForPaint ? withTimeout(PAINT_TIMEOUT_MS, window.hasPainted, undefined) : undefined))
         .finally(release);
-      await window.place(place);
+      await window.place(placement);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
-      this.#windowGone(window);
+      this.#removeWindow(window);
     }
     this.#opening = undefined;
-    for (const page of this.#pages.values()) if (!page.window) void this.#dismiss(page.session);
+    for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
   }
 
-  async #createPage(window: BrowserWindow, place: Place): Promise<void> {
+  async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
     // An unguessable URL identifies the page that requests it as our new window.
     const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
     this.#opening = { url, window, done: () => resolve(true) };
-    if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...place });
-    else openAppWindow(this.#program, url, place);
+    if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...placement });
+    else openAppWindow(this.#program, url, placement);
     if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
   }
 
@@ -209,14 +216,14 @@ export class Browser implements WindowHost {
   }
 
   readonly #events: { [Name in keyof ProtocolEvents]: (params: ProtocolEvents[Name], sessionId: string) => void } = {
-    'Target.attachedToTarget': ({ sessionId, targetInfo }, parent) => this.#attached(sessionId, targetInfo, parent),
+    'Target.attachedToTarget': ({ sessionId, targetInfo }, parent) => this.#onAttached(sessionId, targetInfo, parent),
     'Target.detachedFromTarget': ({ sessionId }) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       this.#sessions.delete(sessionId);
       session?.contexts.clear();
       this.#connection.abandon(sessionId);
-      if (session && this.#pages.delete(session.targetId) && window) this.#windowGone(window);
-      if (this.#pages.size === 0) this.#lastPageGone();
+      if (session && this.#pages.delete(session.targetId) && window) this.#removeWindow(window);
+      if (this.#pages.size === 0) this.#onLastPageClosed();
     },
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
@@ -227,14 +234,14 @@ export class Browser implements WindowHost {
       this.#owner.pageEnded(window, { reason, exitCode: errorCode });
       const wait = Math.max(
         0,
-        (this.#reloads.get(window) ?? -RELOAD_INTERVAL_MS) + RELOAD_INTERVAL_MS - performance.now(),
+        (this.#lastReloadAt.get(window) ?? -RELOAD_INTERVAL_MS) + RELOAD_INTERVAL_MS - performance.now(),
       );
-      this.#reloads.set(window, performance.now() + wait);
+      this.#lastReloadAt.set(window, performance.now() + wait);
       setTimeout(() => void session.trySend('Page.reload'), wait).unref();
     },
     // If refusing fails too, the request is already gone.
     'Fetch.requestPaused': request =>
-      void this.#answer(request).catch(() => this.#requests.refuse(request.requestId).catch(() => {})),
+      void this.#onRequestPaused(request).catch(() => this.#requests.refuse(request.requestId).catch(() => {})),
     'Runtime.executionContextCreated': ({ context }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       session?.contexts.set(context.id, context);
@@ -254,7 +261,7 @@ export class Browser implements WindowHost {
         const context = window.mainContext(session);
         if (context?.id !== executionContextId) return;
         const message = window.calls?.receive(context, payload);
-        if (message) void this.#take(window, context, message);
+        if (message) void this.#onPageMessage(window, context, message);
       }
     },
     'Page.loadEventFired': (_params, sessionId) => {
@@ -267,7 +274,7 @@ export class Browser implements WindowHost {
     },
   };
 
-  #attached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
+  #onAttached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
     const session = new Session(this.#connection, sessionId, targetId);
     if ((type !== 'page' && type !== 'iframe') || url.startsWith('devtools://')) {
       void session.trySend('Runtime.runIfWaitingForDebugger');
@@ -276,12 +283,12 @@ export class Browser implements WindowHost {
     const entry = { session, window: parent ? this.#sessions.get(parent)?.window : undefined };
     this.#sessions.set(sessionId, entry);
     if (type === 'page') this.#pages.set(targetId, entry);
-    this.#prepare(session, type === 'page');
-    if (type === 'page' && !this.#opening) void this.#dismiss(session);
+    this.#setUpSession(session, type === 'page');
+    if (type === 'page' && !this.#opening) void this.#closeUnwantedPage(session);
   }
 
   /** Sends all setup commands before resuming the page, without awaiting them: a paused page blocks its opener. */
-  #prepare(session: Session, isPage: boolean): void {
+  #setUpSession(session: Session, isPage: boolean): void {
     void session.trySend('Page.enable');
     void session.trySend('Runtime.enable');
     void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
@@ -291,12 +298,12 @@ export class Browser implements WindowHost {
   }
 
   /** Closes a page that the host didn't open. It must have been resumed first, or its opener hangs. */
-  async #dismiss({ targetId }: Session): Promise<void> {
+  async #closeUnwantedPage({ targetId }: Session): Promise<void> {
     // Fails only when the page has closed itself.
     await this.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
-  async #take(window: BrowserWindow, context: ExecutionContext, message: PageMessage): Promise<void> {
+  async #onPageMessage(window: BrowserWindow, context: ExecutionContext, message: PageMessage): Promise<void> {
     if ('open' in message) {
       window.reportLink(message.open);
     } else if ('files' in message) {
@@ -314,7 +321,7 @@ export class Browser implements WindowHost {
     }
   }
 
-  async #answer(paused: PausedRequest): Promise<void> {
+  async #onRequestPaused(paused: PausedRequest): Promise<void> {
     const { requestId, frameId, request } = paused;
     const page = this.#pages.get(frameId);
     if (page && this.#opening && request.url === this.#opening.url) {
@@ -331,7 +338,7 @@ export class Browser implements WindowHost {
     }
   }
 
-  #windowGone(window: BrowserWindow): void {
+  #removeWindow(window: BrowserWindow): void {
     const index = this.windows.indexOf(window);
     if (index < 0) return;
     this.windows.splice(index, 1);
@@ -343,16 +350,16 @@ export class Browser implements WindowHost {
   async close(): Promise<void> {
     this.#isClosing = true;
     // The commands below may fail as the browser exits; the timeout covers every other failure.
-    const limit = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
+    const killTimer = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     if (this.#pages.size > 0) {
-      const { promise: pagesGone, resolve } = Promise.withResolvers<void>();
-      this.#lastPageGone = resolve;
+      const { promise: pagesClosed, resolve } = Promise.withResolvers<void>();
+      this.#onLastPageClosed = resolve;
       for (const targetId of this.#pages.keys()) this.send('Target.closeTarget', { targetId }).catch(() => {});
-      await Promise.race([pagesGone, this.#gone]);
+      await Promise.race([pagesClosed, this.#exited]);
     }
     this.send('Browser.close', {}).catch(() => {});
-    await this.#gone;
-    clearTimeout(limit);
+    await this.#exited;
+    clearTimeout(killTimer);
   }
 
   /** Kills the browser and its whole process group. */

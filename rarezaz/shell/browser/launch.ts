@@ -14,7 +14,7 @@ import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import { utf8Environment } from '../os/system.ts';
-import { OWN_ORIGIN } from './addresses.ts';
+import { OWN_ORIGIN } from './host-urls.ts';
 
 export interface BrowserProgram {
   readonly path: string;
@@ -33,7 +33,7 @@ export const OPENING_URL = `${OWN_ORIGIN}/`;
 /** Chromium's name for such a window, which is also its title until the page has one. */
 export const OPENING_TITLE = `${new URL(OPENING_URL).host}_/`;
 
-const quietFlags = [
+const QUIET_FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -60,7 +60,7 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
     '--class=kivo-rarezaz',
     // Suppresses the warning bar about unsupported flags.
     '--test-type',
-    ...quietFlags,
+    ...QUIET_FLAGS,
     ...(isHeadless ? ['--headless'] : []),
     // Prefer X11 over Wayland: only there can a program position, hide and constrain its windows.
     ...(!isHeadless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
@@ -70,7 +70,7 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
 }
 
 /** Settings without a command-line flag. Written before the profile's first use. */
-const preferences = {
+const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -116,7 +116,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
     restoreWindowBounds(file);
   } else {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    writeFileSync(file, JSON.stringify(preferences));
+    writeFileSync(file, JSON.stringify(PREFERENCES));
   }
   return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
     env: utf8Environment(),
@@ -126,7 +126,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   });
 }
 
-export interface Place {
+export interface Placement {
   readonly width: number;
   readonly height: number;
   readonly left?: number;
@@ -137,21 +137,21 @@ export interface Place {
  * Opens a window without an address bar, which only a second invocation of Chromium can request. A size passed here
  * applies to this window only; passed at launch it would apply to every window.
  */
-export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Place): void {
+export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Placement): void {
   const position = left === undefined || top === undefined ? [] : [`--window-position=${left},${top}`];
   const args = [...programArguments(program), `--app=${url}`, `--window-size=${width},${height}`, ...position];
   // A failed spawn surfaces as the caller's timeout.
   const start = (): void => void spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
   try {
     // A second invocation only forwards its command line to this socket. Writing to it directly saves a process start.
-    const running = connect(realpathSync(join(program.profile, 'SingletonSocket')));
-    let isTaken = false;
-    running.on('data', reply => {
-      isTaken = String(reply) === 'ACK';
+    const socket = connect(realpathSync(join(program.profile, 'SingletonSocket')));
+    let isAcknowledged = false;
+    socket.on('data', reply => {
+      isAcknowledged = String(reply) === 'ACK';
     });
     // After an error, 'close' falls back to spawning.
-    running.on('error', () => {}).on('close', () => isTaken || start());
-    running.end(['START', process.cwd(), program.path, ...args].join('\0'));
+    socket.on('error', () => {}).on('close', () => isAcknowledged || start());
+    socket.end(['START', process.cwd(), program.path, ...args].join('\0'));
   } catch {
     start();
   }

@@ -5,7 +5,7 @@ import { installPageMenus, type MenuSettings } from '#rarezaz/bridge/menus/page-
 import { type BridgeSettings, installPageBridge } from '#rarezaz/bridge/page-bridge.ts';
 import { type GuardSettings, installPageGuard } from '#rarezaz/bridge/page-guard.ts';
 import { openWire } from '#rarezaz/bridge/wire.ts';
-import type { Addresses } from './addresses.ts';
+import type { HostUrls } from './host-urls.ts';
 import type { Session } from './session.ts';
 
 const randomName = (): string => `_${randomBytes(12).toString('hex')}`;
@@ -18,12 +18,12 @@ export class PageScripts {
   readonly guard: GuardSettings;
   readonly menus: MenuSettings;
 
-  constructor({ origin, schemes, isServed }: Addresses) {
+  constructor({ origin, schemes, usesDevServer }: HostUrls) {
     const bytesMark = `${randomName()}:`;
     this.bridge = { origin, sender: randomName(), receiver: randomName(), bytesMark, schemes: [...schemes.keys()] };
     const sender = randomName();
     const isMac = process.platform === 'darwin';
-    this.guard = { origin, sender, receiver: randomName(), forDevelopers: isServed, isMac };
+    this.guard = { origin, sender, receiver: randomName(), allowsDevShortcuts: usesDevServer, isMac };
     this.menus = { sender, receiver: randomName(), menuStyles: MENU_STYLES, pageStyles: PAGE_STYLES };
   }
 

@@ -27,9 +27,9 @@ async function openSession(...onDemand: string[]) {
 test.each(['unix:path=/nowhere/bus', 'nonsense'])('on the dead bus %s each feature logs one line', async address => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const services = new DesktopServices(address, program);
-  for (const share of [0.1, 0.2]) {
+  for (const fraction of [0.1, 0.2]) {
     services.tray.create(orange).setMenu([]);
-    services.setProgress(share);
+    services.setProgress(fraction);
     expect(await services.notifications.show(notification)).toBe(false);
   }
   await expect(services.showFileDialog({}, undefined)).rejects.toThrow();

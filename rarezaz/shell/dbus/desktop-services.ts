@@ -47,9 +47,9 @@ export class DesktopServices {
   }
 
   /** Docks and taskbars show one progress bar for the program, not one per window. */
-  setProgress(share: number | undefined): void {
+  setProgress(fraction: number | undefined): void {
     const entry = `application://${this.#desktopId}.desktop`;
-    const state = dictionary({ progress: ['d', share ?? 0], 'progress-visible': ['b', share !== undefined] });
+    const state = dictionary({ progress: ['d', fraction ?? 0], 'progress-visible': ['b', fraction !== undefined] });
     this.#bus
       .emit('/LauncherEntry', 'com.canonical.Unity.LauncherEntry', 'Update', 'sa{sv}', entry, state)
       .catch(this.#warnOfProgress);

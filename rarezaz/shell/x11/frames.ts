@@ -30,7 +30,7 @@ export class X11Frames {
   readonly #atom: (name: string) => Promise<number>;
   readonly #frames = new Map<number, X11Frame>();
   /** Callbacks waiting for a window's MapNotify. */
-  readonly #appearing = new Map<number, () => void>();
+  readonly #mapWaiters = new Map<number, () => void>();
   /** Our windows that have been unmapped and not focused since. */
   readonly #unmapped = new Set<number>();
   /** Set while a window is opening. */
@@ -47,13 +47,13 @@ export class X11Frames {
       const { name, wid } = event;
       if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
       if (name === 'CreateNotify' || name === 'PropertyNotify') void this.#onNewName?.(wid);
-      if (name === 'MapNotify') this.#appearing.get(wid)?.();
+      if (name === 'MapNotify') this.#mapWaiters.get(wid)?.();
       const frame = this.#frames.get(wid);
       if (!frame) return;
       if (/^(Configure|Map|Unmap)/.test(name)) frame.onChange();
       if (name === 'UnmapNotify') this.#unmapped.add(wid);
       if (name === 'FocusIn' && this.#unmapped.delete(wid)) frame.onRestored();
-      if (name === 'DestroyNotify') for (const known of [this.#frames, this.#unmapped]) known.delete(wid);
+      if (name === 'DestroyNotify') for (const tracked of [this.#frames, this.#unmapped]) tracked.delete(wid);
     });
   }
 
@@ -64,7 +64,7 @@ export class X11Frames {
       x11.createClient((error, display) => resolve(error ? undefined : new X11Frames(display))),
     );
     if (!frames) return undefined;
-    const manager = await frames.#numbers(frames.#root, await frames.#atom('_NET_SUPPORTING_WM_CHECK'));
+    const manager = await frames.#uint32Property(frames.#root, await frames.#atom('_NET_SUPPORTING_WM_CHECK'));
     if (manager.length > 0) return frames;
     frames.close();
     return undefined;
@@ -117,11 +117,11 @@ export class X11Frames {
   async claim(processId: number, pixelRatio: number): Promise<X11Frame | undefined> {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
-    const dialogOf = await this.#atom('WM_TRANSIENT_FOR');
+    const transientFor = await this.#atom('WM_TRANSIENT_FOR');
     for (const start = performance.now(); performance.now() - start < TIMEOUT_MS; await delay(15)) {
-      for (const id of await this.#numbers(this.#root, list)) {
-        if (this.#frames.has(id) || (await this.#numbers(id, owner))[0] !== processId) continue;
-        if ((await this.#numbers(id, dialogOf)).length === 0) return this.#frame(id, pixelRatio);
+      for (const id of await this.#uint32Property(this.#root, list)) {
+        if (this.#frames.has(id) || (await this.#uint32Property(id, owner))[0] !== processId) continue;
+        if ((await this.#uint32Property(id, transientFor)).length === 0) return this.#frame(id, pixelRatio);
       }
     }
     return undefined;
@@ -138,7 +138,7 @@ export class X11Frames {
     return data;
   }
 
-  async #numbers(window: number, property: number): Promise<readonly number[]> {
+  async #uint32Property(window: number, property: number): Promise<readonly number[]> {
     const data = await this.#property(window, property);
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
@@ -154,7 +154,9 @@ export class X11Frames {
       onRestored: () => {},
       hide: async () => {
         const isMinimized = await this.#atom('_NET_WM_STATE_HIDDEN');
-        state = (await this.#numbers(id, await this.#atom('_NET_WM_STATE'))).filter(each => each !== isMinimized);
+        state = (await this.#uint32Property(id, await this.#atom('_NET_WM_STATE'))).filter(
+          each => each !== isMinimized,
+        );
         client.UnmapWindow(id);
         // Without this synthetic event the window manager treats the window as minimized.
         const event = { name: 'UnmapNotify', event: this.#root, wid: id };
@@ -162,20 +164,20 @@ export class X11Frames {
       },
       show: async () => {
         client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
-        const { promise: hasAppeared, resolve } = Promise.withResolvers<void>();
-        this.#appearing.set(id, resolve);
+        const { promise: mapped, resolve } = Promise.withResolvers<void>();
+        this.#mapWaiters.set(id, resolve);
         client.MapWindow(id);
-        await withTimeout(TIMEOUT_MS, hasAppeared, undefined);
-        this.#appearing.delete(id);
+        await withTimeout(TIMEOUT_MS, mapped, undefined);
+        this.#mapWaiters.delete(id);
       },
       // Fails only when the window has closed.
-      limit: options => void this.#limit(id, options, pixelRatio).catch(() => {}),
+      limit: options => void this.#applyLimits(id, options, pixelRatio).catch(() => {}),
     };
     this.#frames.set(id, frame);
     return frame;
   }
 
-  async #limit(id: number, options: WindowOptions, pixelRatio: number): Promise<void> {
+  async #applyLimits(id: number, options: WindowOptions, pixelRatio: number): Promise<void> {
     const { width, height, resizable = true, minimizable = true, maximizable = true } = options;
     const { minWidth = 0, minHeight = 0 } = options;
     const [hints, hintsType, motif] = await Promise.all(
@@ -183,15 +185,15 @@ export class X11Frames {
     );
     if (!hints || !hintsType || !motif) return;
 
-    const sizes = [...(await this.#numbers(id, hints))];
+    const sizes = [...(await this.#uint32Property(id, hints))];
     sizes.length = 18;
     const [PLACED, MIN, MAX] = [1, 16, 32];
     // Without PLACED, the window manager repositions the window each time it is shown.
     sizes[0] = (sizes[0] ?? 0) | PLACED | MIN | (resizable ? 0 : MAX);
     const inPixels = (length: number): number => Math.round(length * pixelRatio);
-    const least = [inPixels(resizable ? minWidth : width), inPixels(resizable ? minHeight : height)] as const;
-    [sizes[5], sizes[6]] = least;
-    if (!resizable) [sizes[7], sizes[8]] = least;
+    const minSize = [inPixels(resizable ? minWidth : width), inPixels(resizable ? minHeight : height)] as const;
+    [sizes[5], sizes[6]] = minSize;
+    if (!resizable) [sizes[7], sizes[8]] = minSize;
     this.#client.ChangeProperty(
       0,
       id,
@@ -208,7 +210,7 @@ export class X11Frames {
       (resizable ? RESIZE : 0) |
       (minimizable ? MINIMIZE : 0) |
       (resizable && maximizable ? MAXIMIZE : 0);
-    const [flags = 0, , ...rest] = await this.#numbers(id, motif);
+    const [flags = 0, , ...rest] = await this.#uint32Property(id, motif);
     this.#client.ChangeProperty(0, id, motif, motif, 32, [
       flags | 1,
       functions,

@@ -87,8 +87,8 @@ export class RecordingWindow extends Emitter<WindowEvents> implements ShellWindo
     });
   }
 
-  setProgress(share: number | undefined): void {
-    this.progress = share;
+  setProgress(fraction: number | undefined): void {
+    this.progress = fraction;
   }
 
   captureKeys(combinations: readonly KeyCombination[], pressed: (input: KeyInput) => void): void {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutRange } from './addresses.ts';
+import { sliceRange } from './host-urls.ts';
 
 const whole = { status: 200, headers: { 'content-length': '10', ETag: 'x' }, body: '0123456789' };
 
@@ -15,12 +15,12 @@ test.each([
   // Servers may ignore multi-range requests.
   ['bytes=0-1,4-5', 200, '0123456789', undefined],
 ])('the range %s of ten bytes', (range, status, text, contentRange) => {
-  const answer = cutRange(whole, range);
+  const answer = sliceRange(whole, range);
   expect([answer.status, Buffer.from(answer.body).toString()]).toEqual([status, text]);
   expect(answer.headers['Content-Range']).toBe(contentRange);
   expect(new Headers(answer.headers).get('content-length')).toBe(status === 416 ? null : String(text.length));
 });
 
 test('an error response ignores the range', () => {
-  expect(cutRange({ status: 404, body: 'not found' }, 'bytes=0-1')).toMatchObject({ status: 404, headers: {} });
+  expect(sliceRange({ status: 404, body: 'not found' }, 'bytes=0-1')).toMatchObject({ status: 404, headers: {} });
 });

@@ -12,7 +12,7 @@ export type PageSource =
   /** Origin of a dev server. It replaces the host's own origin in every check. */
   | { readonly server: string };
 
-export interface Answer {
+export interface HostResponse {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: Uint8Array;
@@ -22,9 +22,9 @@ export interface Answer {
  * The default CSP, until the host sets its own. srcdoc and blob frames inherit the page's origin and could reach its
  * bridge, but they also inherit this policy, so only the host's scripts run in them.
  */
-const pagePolicy = "script-src 'self'; object-src 'none'; base-uri 'self'";
+const DEFAULT_CSP = "script-src 'self'; object-src 'none'; base-uri 'self'";
 
-const types: Readonly<Record<string, string>> = {
+const MIME_TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css',
   '.html': 'text/html; charset=utf-8',
   '.ico': 'image/x-icon',
@@ -42,7 +42,7 @@ const types: Readonly<Record<string, string>> = {
 const MAX_RANGE_BYTES = 4_000_000;
 
 /** Serves the host's own URLs: its pages and its custom schemes. */
-export class Addresses {
+export class HostUrls {
   readonly origin: string;
   readonly schemes = new Map<string, SchemeHandler | undefined>();
   responseHeaders: ResponseHeaderHook = (_url, headers) => headers;
@@ -54,7 +54,7 @@ export class Addresses {
   }
 
   /** Whether a dev server serves the host's pages. */
-  get isServed(): boolean {
+  get usesDevServer(): boolean {
     return 'server' in this.#source;
   }
 
@@ -68,34 +68,34 @@ export class Addresses {
   }
 
   /** The custom-scheme URL that this URL is or maps to, if any. */
-  schemeAddress(url: string): string | undefined {
+  toSchemeUrl(url: string): string | undefined {
     const { protocol, pathname, search } = new URL(url);
     if (this.schemes.has(protocol.slice(0, -1))) return url;
     const [, scheme, rest] = /^\/~([^/]+)\/(.*)$/.exec(pathname) ?? [];
     return this.isOwn(url) && scheme && this.schemes.has(scheme) ? `${scheme}://${rest}${search}` : undefined;
   }
 
-  /** The inverse of `schemeAddress`. */
-  webAddress(schemeAddress: string): string {
-    return schemeAddress.replace(/^([^:]+):\/\//, `${this.origin}/~$1/`);
+  /** The inverse of `toSchemeUrl`. */
+  toWebUrl(schemeUrl: string): string {
+    return schemeUrl.replace(/^([^:]+):\/\//, `${this.origin}/~$1/`);
   }
 
   /** The index page, with the window's title in its <title>. */
-  async page(url: string, title: string): Promise<Answer> {
-    const answer = await this.file(url);
-    const html = Buffer.from(answer.body).toString();
-    return { ...answer, body: Buffer.from(html.replace(/(?<=<title>).*?(?=<\/title>)/s, () => escapeHtml(title))) };
+  async page(url: string, title: string): Promise<HostResponse> {
+    const response = await this.file(url);
+    const html = Buffer.from(response.body).toString();
+    return { ...response, body: Buffer.from(html.replace(/(?<=<title>).*?(?=<\/title>)/s, () => escapeHtml(title))) };
   }
 
-  async file(url: string): Promise<Answer> {
+  async file(url: string): Promise<HostResponse> {
     if (!('folder' in this.#source)) throw new Error(`The development server answers for ${url}`);
     // The URL parser has already removed ".." segments, including percent-encoded ones.
     const path = this.isPage(url) ? 'index.html' : new URL(url).pathname;
     try {
       const body = await readFile(join(this.#source.folder, path));
       const headers = {
-        'Content-Type': types[extname(path)] ?? 'application/octet-stream',
-        'Content-Security-Policy': pagePolicy,
+        'Content-Type': MIME_TYPES[extname(path)] ?? 'application/octet-stream',
+        'Content-Security-Policy': DEFAULT_CSP,
       };
       return { status: 200, headers: this.responseHeaders(url, headers), body };
     } catch {
@@ -103,10 +103,10 @@ export class Addresses {
     }
   }
 
-  async schemeAnswer(address: string, page: ShellPage, range: string | undefined): Promise<Answer> {
+  async schemeResponse(address: string, page: ShellPage, range: string | undefined): Promise<HostResponse> {
     const scheme = address.slice(0, address.indexOf(':'));
-    const answer = (await this.schemes.get(scheme)?.({ url: address, page })) ?? { status: 404 };
-    const { status, headers, body } = cutRange(answer, range);
+    const response = (await this.schemes.get(scheme)?.({ url: address, page })) ?? { status: 404 };
+    const { status, headers, body } = sliceRange(response, range);
     // An HTML file of an app must never run with the host's origin.
     return {
       status,
@@ -119,17 +119,17 @@ export class Addresses {
 /**
  * Answers a Range request, which media players need for seeking. They request the rest of a capped range themselves.
  */
-export function cutRange(answer: SchemeAnswer, range: string | undefined): Answer {
-  const { status, headers: given = {} } = answer;
-  const body = typeof answer.body === 'string' ? Buffer.from(answer.body) : (answer.body ?? new Uint8Array());
-  if (status !== 200) return { status, headers: given, body };
-  const headers: Record<string, string> = { ...given, 'Accept-Ranges': 'bytes' };
+export function sliceRange(response: SchemeAnswer, range: string | undefined): HostResponse {
+  const { status, headers: originalHeaders = {} } = response;
+  const body = typeof response.body === 'string' ? Buffer.from(response.body) : (response.body ?? new Uint8Array());
+  if (status !== 200) return { status, headers: originalHeaders, body };
+  const headers: Record<string, string> = { ...originalHeaders, 'Accept-Ranges': 'bytes' };
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? [];
   if (!first && !last) return { status, headers, body };
 
   const start = first ? Number(first) : Math.max(0, body.length - Number(last));
-  const asked = first && last ? Number(last) + 1 : body.length;
-  const end = Math.min(asked, start + MAX_RANGE_BYTES, body.length);
+  const requestedEnd = first && last ? Number(last) + 1 : body.length;
+  const end = Math.min(requestedEnd, start + MAX_RANGE_BYTES, body.length);
   if (start >= end) {
     return { status: 416, headers: { 'Content-Range': `bytes */${body.length}` }, body: new Uint8Array() };
   }

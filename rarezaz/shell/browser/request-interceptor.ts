@@ -1,5 +1,5 @@
-import type { Addresses, Answer } from './addresses.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import type { HostResponse, HostUrls } from './host-urls.ts';
 import type { PausedRequest } from './protocol.ts';
 
 /** A 100 MB protocol message crashes Chromium, and base64 adds a third. */
@@ -8,12 +8,12 @@ const MAX_RESPONSE_BYTES = 70_000_000;
 type Send = <Result>(method: string, params: object) => Promise<Result>;
 
 /** Answers intercepted requests, and keeps windows from navigating away from the host's page. */
-export class Requests {
-  readonly #addresses: Addresses;
+export class RequestInterceptor {
+  readonly #urls: HostUrls;
   readonly #send: Send;
 
-  constructor(addresses: Addresses, send: Send) {
-    this.#addresses = addresses;
+  constructor(urls: HostUrls, send: Send) {
+    this.#urls = urls;
     this.#send = send;
   }
 
@@ -22,23 +22,22 @@ export class Requests {
     const { requestId, resourceType, request } = paused;
     if (resourceType === 'Document' && window) return this.#navigate(paused, window);
     const { url } = request;
-    const address = this.#addresses.schemeAddress(url);
-    if (!address && !this.#addresses.isOwn(url)) return this.#send('Fetch.continueRequest', { requestId });
+    const address = this.#urls.toSchemeUrl(url);
+    if (!address && !this.#urls.isOwn(url)) return this.#send('Fetch.continueRequest', { requestId });
     // A same-origin iframe could reach the page's bridge.
     if (!window) return this.refuse(requestId);
     // The media player follows up on a partial response only for http(s) URLs.
-    if (address === url && resourceType === 'Media')
-      return this.redirect(requestId, this.#addresses.webAddress(address));
-    await this.#fulfil(
+    if (address === url && resourceType === 'Media') return this.redirect(requestId, this.#urls.toWebUrl(address));
+    await this.#fulfill(
       requestId,
       address
-        ? await this.#addresses.schemeAnswer(address, window.page, request.headers.Range ?? request.headers.range)
-        : await this.#addresses.file(url),
+        ? await this.#urls.schemeResponse(address, window.page, request.headers.Range ?? request.headers.range)
+        : await this.#urls.file(url),
     );
   }
 
   redirect(requestId: string, address: string): Promise<void> {
-    return this.#fulfil(requestId, { status: 302, headers: { Location: address }, body: new Uint8Array() });
+    return this.#fulfill(requestId, { status: 302, headers: { Location: address }, body: new Uint8Array() });
   }
 
   /** 'Aborted' keeps the current page; any other reason shows an error page. */
@@ -51,37 +50,40 @@ export class Requests {
     const { requestId, request, responseStatusCode: status } = paused;
     const { url } = request;
     const current = window.address.replace(/#.*/s, '');
-    if (!this.#addresses.isPage(url)) {
+    if (!this.#urls.isPage(url)) {
       await this.refuse(requestId);
       window.reportLink(url);
     } else if (url !== current && window.options.mayNavigate?.(url) === false) {
       await this.refuse(requestId);
-    } else if (!this.#addresses.isServed) {
+    } else if (!this.#urls.usesDevServer) {
       window.address = url;
-      await this.#fulfil(requestId, await this.#addresses.page(url, window.options.title));
+      await this.#fulfill(requestId, await this.#urls.page(url, window.options.title));
     } else if (status === undefined) {
       window.address = url;
       await this.#send('Fetch.continueRequest', { requestId, interceptResponse: true });
     } else {
-      await this.#fulfil(requestId, await this.#served(paused, status));
+      await this.#fulfill(requestId, await this.#devServerResponse(paused, status));
     }
   }
 
   /** Re-serves the dev server's response with the host's headers. Editing them in place is too late for the CSP. */
-  async #served({ requestId, request, responseHeaders = [] }: PausedRequest, status: number): Promise<Answer> {
-    const given = Object.fromEntries(responseHeaders.map(({ name, value }) => [name, value]));
+  async #devServerResponse(
+    { requestId, request, responseHeaders = [] }: PausedRequest,
+    status: number,
+  ): Promise<HostResponse> {
+    const originalHeaders = Object.fromEntries(responseHeaders.map(({ name, value }) => [name, value]));
     const { body, base64Encoded } = await this.#send<{ readonly body: string; readonly base64Encoded: boolean }>(
       'Fetch.getResponseBody',
       { requestId },
     );
     return {
       status,
-      headers: this.#addresses.responseHeaders(request.url, given),
+      headers: this.#urls.responseHeaders(request.url, originalHeaders),
       body: Buffer.from(body, base64Encoded ? 'base64' : 'utf8'),
     };
   }
 
-  async #fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
+  async #fulfill(requestId: string, { status, headers, body }: HostResponse): Promise<void> {
     if (body.byteLength > MAX_RESPONSE_BYTES) return this.refuse(requestId);
     await this.#send('Fetch.fulfillRequest', {
       requestId,
