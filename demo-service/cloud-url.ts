@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeWholeFile } from '#infra/storage/write-file.ts';
+import { writeFileAtomically } from '#infra/storage/write-file.ts';
 
 /**
  * Returns the URL of the real service to use, or undefined for the demo. A `requested` URL is remembered until "demo"
@@ -17,7 +17,7 @@ export async function chooseCloudUrl(userData: string, requested: string | undef
   if (!/^https?:$/.test(URL.parse(requested)?.protocol ?? '')) {
     throw new Error(`KIVO_CLOUD_URL must be an http(s) URL or "demo", not "${requested}".`);
   }
-  await writeWholeFile(path, `${requested}\n`);
+  await writeFileAtomically(path, `${requested}\n`);
   return requested;
 }
 

@@ -31,16 +31,16 @@ function resolveImport(file, specifier) {
 }
 
 const staticImports = new Map();
-const faults = [];
+const violations = [];
 for (const file of sourceFiles('.')) {
   const misplaced = checkLocation(file);
-  if (misplaced) faults.push(`${file}: ${misplaced}`);
+  if (misplaced) violations.push(`${file}: ${misplaced}`);
   const targets = [];
   for (const [, eager, lazy] of read(file).matchAll(IMPORT)) {
     const specifier = eager ?? lazy;
     const target = resolveImport(file, specifier);
     const refusal = target ? checkFileImport(file, target) : checkPackageImport(file, specifier);
-    if (refusal && !misplaced) faults.push(`${file} imports ${specifier}: ${refusal}`);
+    if (refusal && !misplaced) violations.push(`${file} imports ${specifier}: ${refusal}`);
     if (target && eager) targets.push(target);
   }
   staticImports.set(file, targets);
@@ -50,7 +50,7 @@ const visited = new Set();
 function findCycles(file, trail) {
   const start = trail.indexOf(file);
   if (start >= 0) {
-    faults.push(`cycle: ${[...trail.slice(start), file].join(' -> ')}`);
+    violations.push(`cycle: ${[...trail.slice(start), file].join(' -> ')}`);
     return;
   }
   if (visited.has(file)) return;
@@ -59,5 +59,5 @@ function findCycles(file, trail) {
 }
 for (const file of staticImports.keys()) findCycles(file, []);
 
-for (const fault of faults) console.error(fault);
-process.exitCode = faults.length ? 1 : 0;
+for (const violation of violations) console.error(violation);
+process.exitCode = violations.length ? 1 : 0;

@@ -1,11 +1,11 @@
-// `node scripts/run.js <what>`: sets the machine up, then runs the host, the tests, the benchmarks or the packaging.
+// `node scripts/run.js <command>`: sets the machine up, then runs the host, the tests, the benchmarks or the packaging.
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
 import { join, resolve } from 'node:path';
 import { buildPages, hostFlags, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
 
-const [what, ...rest] = process.argv.slice(2);
+const [command, ...rest] = process.argv.slice(2);
 
 const programs = {
   start: { pages: true, args: [...hostFlags, 'demo-service/start.ts'] },
@@ -15,14 +15,14 @@ const programs = {
   bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
 };
 
-const program = Object.hasOwn(programs, what) ? programs[what] : undefined;
+const program = Object.hasOwn(programs, command) ? programs[command] : undefined;
 if (!program) {
   console.error(`Usage: node scripts/run.js ${Object.keys(programs).join(' | ')}`);
   process.exit(2);
 }
 
 const env = setUp();
-if (what === 'test') setUpTestPrograms();
+if (command === 'test') setUpTestPrograms();
 else setUpInterfaceFont();
 
 // The demo service listens on loopback, which a proxy can't reach.

@@ -18,15 +18,15 @@ import { CJK_FONT_PACKAGE, HOST_PACKAGES, installDebianPackages, TEST_PROGRAMS }
 
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 const modules = join(root, 'node_modules');
-const windows = process.platform === 'win32';
+const isWindows = process.platform === 'win32';
 
 /** The Node of the project, which runs the host, the tests and the tools. */
-export const node = join(modules, 'node', 'bin', windows ? 'node.exe' : 'node');
+export const node = join(modules, 'node', 'bin', isWindows ? 'node.exe' : 'node');
 
 export const hostFlags = ['--use-env-proxy', '--use-system-ca', '--disable-warning=ExperimentalWarning'];
 
 export const browserNames = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
-const browserPlaces = {
+const browserPaths = {
   darwin: [
     '/Applications/Chromium.app/Contents/MacOS/Chromium',
     '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
@@ -40,13 +40,13 @@ const browserPlaces = {
 };
 
 /** Exits with one sentence that tells the user what to do. */
-function giveUp(sentence) {
+function exitWithMessage(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
 function run(command, args, options = {}) {
-  return spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: windows, ...options }).status === 0;
+  return spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options }).status === 0;
 }
 
 function installPackages() {
@@ -56,10 +56,10 @@ function installPackages() {
   console.log('Installing packages…');
   const options = `${process.env.NODE_OPTIONS ?? ''} --require "${join(root, 'scripts', 'as-project-node.cjs')}"`;
   if (!run('npm', ['ci', '--no-audit', '--no-fund'], { env: { ...process.env, NODE_OPTIONS: options } }))
-    giveUp('The packages could not be installed: see the message of npm above.');
+    exitWithMessage('The packages could not be installed: see the message of npm above.');
   // An npm that doesn't run approved install scripts leaves the package without its binary.
   if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
-    giveUp('The package "node" could not be set up: run "npm rebuild node" and start again.');
+    exitWithMessage('The package "node" could not be set up: run "npm rebuild node" and start again.');
   copyFileSync(lock, installed);
 }
 
@@ -75,20 +75,22 @@ function isProgram(path) {
 export function findOnPath(names) {
   return (process.env.PATH ?? '')
     .split(delimiter)
-    .flatMap(folder => names.map(name => resolve(folder, windows ? `${name}.exe` : name)))
+    .flatMap(folder => names.map(name => resolve(folder, isWindows ? `${name}.exe` : name)))
     .find(isProgram);
 }
 
 /** The Chromium that draws the windows: the one named in KIVO_BROWSER, else the first on this machine. */
 export function findBrowser() {
   const chosen = process.env.KIVO_BROWSER;
-  if (chosen) return isProgram(chosen) ? chosen : giveUp(`KIVO_BROWSER names no program: ${chosen}`);
-  return findOnPath(browserNames) ?? browserPlaces[process.platform]?.find(isProgram);
+  if (chosen) return isProgram(chosen) ? chosen : exitWithMessage(`KIVO_BROWSER names no program: ${chosen}`);
+  return findOnPath(browserNames) ?? browserPaths[process.platform]?.find(isProgram);
 }
 
 function installBrowser() {
   installDebianPackages(HOST_PACKAGES);
-  return findBrowser() ?? giveUp('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.');
+  return (
+    findBrowser() ?? exitWithMessage('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.')
+  );
 }
 
 /** Installs missing npm packages and the browser. Returns the environment in which the project's programs run. */
@@ -153,15 +155,15 @@ export function buildPages(env) {
   if (pagesAreUpToDate()) return;
   console.log('Building the pages…');
   // Build aside and rename: a start and a test run may build concurrently while a host serves the pages.
-  const made = `${pages}-${process.pid}`;
-  const options = ['--logLevel', 'warn', '--outDir', made, '--emptyOutDir', '--bypass-lock'];
+  const tempFolder = `${pages}-${process.pid}`;
+  const options = ['--logLevel', 'warn', '--outDir', tempFolder, '--emptyOutDir', '--bypass-lock'];
   // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.
   const production = { ...env, NODE_ENV: 'production' };
   if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', ...options], { env: production }))
-    giveUp('The pages could not be built: see the message above.');
+    exitWithMessage('The pages could not be built: see the message above.');
   if (!pagesAreUpToDate()) {
     rmSync(pages, { recursive: true, force: true });
-    renameSync(made, pages);
+    renameSync(tempFolder, pages);
   }
-  rmSync(made, { recursive: true, force: true });
+  rmSync(tempFolder, { recursive: true, force: true });
 }

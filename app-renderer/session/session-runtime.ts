@@ -18,10 +18,10 @@ export const SessionRuntimeCacheContext = createContext<SessionRuntimeCache | nu
 /** Returns the session's runtime from the surrounding cache. Without a cache it lives in component state. */
 export function useSessionRuntime(sessionId: string, create: () => SessionRuntime): SessionRuntime {
   const cache = useContext(SessionRuntimeCacheContext);
-  const [own, keep] = useState<{ sessionId: string; runtime: SessionRuntime }>();
+  const [local, setLocal] = useState<{ sessionId: string; runtime: SessionRuntime }>();
   if (cache) return cache.getOrCreate(sessionId, create);
-  if (own?.sessionId === sessionId) return own.runtime;
+  if (local?.sessionId === sessionId) return local.runtime;
   const runtime = create();
-  keep({ sessionId, runtime });
+  setLocal({ sessionId, runtime });
   return runtime;
 }

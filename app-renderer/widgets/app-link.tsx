@@ -34,7 +34,7 @@ export function AppLink({
   className = '',
   ...attributes
 }: AppLinkProps): ReactNode {
-  const safe = !carriesScript(to);
+  const safe = !isScriptUrl(to);
   const opensWindow = external && safe;
   const follow = (event: MouseEvent) => {
     onFollow?.();
@@ -57,5 +57,4 @@ export function AppLink({
 }
 
 /** Parsed, not matched: browsers ignore case, tabs and leading control characters in a scheme. */
-const carriesScript = (address: string): boolean =>
-  ['javascript:', 'data:'].includes(URL.parse(address)?.protocol ?? '');
+const isScriptUrl = (address: string): boolean => ['javascript:', 'data:'].includes(URL.parse(address)?.protocol ?? '');

@@ -31,10 +31,10 @@ export function lazyModule<Module>(scope: string, load: () => Promise<Module>): 
   };
 }
 
-const UNWANTED: LazyModule<never> = { get: () => undefined, subscribe: () => () => {} };
+const DISABLED_MODULE: LazyModule<never> = { get: () => undefined, subscribe: () => () => {} };
 
 /** Undefined until the module has loaded, and while it isn't wanted. */
 export function useLazyModule<Module>(module: LazyModule<Module>, isWanted = true): Module | undefined {
-  const { subscribe, get } = isWanted ? module : UNWANTED;
+  const { subscribe, get } = isWanted ? module : DISABLED_MODULE;
   return useSyncExternalStore<Module | undefined>(subscribe, get);
 }

@@ -21,12 +21,12 @@ const HIDE_IF_EMPTY = 'empty:hidden has-[>[data-kivo-probe]:only-child]:hidden';
 export function renderChildren(
   children: readonly ComponentNode[] | undefined,
   renderChild: RendererTools['renderChild'],
-  blockOf: (child: ComponentNode, place: number) => ChildBlock | null = () => PLAIN,
+  blockOf: (child: ComponentNode, position: number) => ChildBlock | null = () => PLAIN,
 ): ReactNode {
-  let place = 0;
+  let position = 0;
   return children?.map((child, index) => {
     const key = child.id ?? index;
-    const block = isBehaviorNode(child) ? null : blockOf(child, place++);
+    const block = isBehaviorNode(child) ? null : blockOf(child, position++);
     if (!block) return <Fragment key={key}>{renderChild(child)}</Fragment>;
     return (
       <div key={key} className={`${HIDE_IF_EMPTY} ${block.className ?? ''}`} style={block.style}>

@@ -23,7 +23,7 @@ interface FileInput {
 export function useFileInput({ accept, multiple, refusesDrops = false, onFiles }: FileInputOptions): FileInput {
   const input = useRef<HTMLInputElement>(null);
   const [draggingOver, setDraggingOver] = useState(false);
-  const take = (list: FileList | null) => {
+  const handleFiles = (list: FileList | null) => {
     const files = [...(list ?? [])].slice(0, multiple ? undefined : 1);
     if (files.length > 0) onFiles(files);
   };
@@ -36,7 +36,7 @@ export function useFileInput({ accept, multiple, refusesDrops = false, onFiles }
         accept={accept}
         multiple={multiple}
         onChange={({ target }) => {
-          take(target.files);
+          handleFiles(target.files);
           // Otherwise picking the same file again fires no `change`.
           target.value = '';
         }}
@@ -54,7 +54,7 @@ export function useFileInput({ accept, multiple, refusesDrops = false, onFiles }
       onDrop(event) {
         event.preventDefault();
         setDraggingOver(false);
-        take(event.dataTransfer.files);
+        handleFiles(event.dataTransfer.files);
       },
     },
     draggingOver,

@@ -39,12 +39,12 @@ const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringi
 loaded = Promise.withResolvers();
 const start = Date.now();
 await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
-const drawnAt = (await (await loaded.promise).page.executeScript(`(${whenDrawn})()`)) as number;
-console.log(JSON.stringify({ ...calls, paintedAt, appWindow: drawnAt - start } satisfies HostProbe));
+const renderedAt = (await (await loaded.promise).page.executeScript(`(${whenRendered})()`)) as number;
+console.log(JSON.stringify({ ...calls, paintedAt, appWindow: renderedAt - start } satisfies HostProbe));
 process.kill(process.pid, 'SIGTERM');
 
 /** Runs in the app's page and resolves to the epoch milliseconds at which its data first appeared. */
-async function whenDrawn(): Promise<number> {
+async function whenRendered(): Promise<number> {
   const frame = () => new Promise(requestAnimationFrame);
   while (!/Notes: [1-9]/.test(document.body.textContent)) await frame();
   await frame();

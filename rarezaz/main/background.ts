@@ -1,6 +1,6 @@
 /** For promises that nobody awaits: logs a rejection, which would otherwise crash the process. */
-export function inBackground(what: string, work: Promise<unknown>): void {
-  work.catch(error => console.error(`[${what}] failed in the background:`, error));
+export function inBackground(label: string, work: Promise<unknown>): void {
+  work.catch(error => console.error(`[${label}] failed in the background:`, error));
 }
 
 /** Runs a best-effort step and resolves with whether it succeeded. A failure is logged as `prefix` and its message. */

@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => opened.close());
 
-const text = (words: string) => opened.page.getByText(words).waitFor();
+const text = (content: string) => opened.page.getByText(content).waitFor();
 const button = (name: string) => opened.page.getByRole('button', { name });
 const answer = (channel: string, reply: unknown) =>
   opened.page.evaluate(([channel, reply]) => window.tested.answer(channel as string, reply), [channel, reply]);

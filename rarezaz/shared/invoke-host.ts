@@ -33,7 +33,7 @@ export function tellHost<Channel extends HostChannel>(channel: Channel, ...reque
 }
 
 /** A rejection handler for calls whose failure the user needn't see. */
-export const logFailure = (what: string) => (error: unknown) => console.warn(`[kivo] ${what} failed:`, error);
+export const logFailure = (label: string) => (error: unknown) => console.warn(`[kivo] ${label} failed:`, error);
 
 /** Returns the unsubscribe function. */
 export function onHostEvent<Event extends HostEvent>(

@@ -32,7 +32,7 @@ const combine = (count: (field: keyof TokenStats) => number): TokenStats => ({
 export const addTokenStats = (a: TokenStats, b: TokenStats): TokenStats => combine(field => a[field] + b[field]);
 
 /** What one turn added to the session's totals. */
-export const turnShare = (before: TokenStats, after: TokenStats): TokenStats =>
+export const usageBetween = (before: TokenStats, after: TokenStats): TokenStats =>
   combine(field => (field === 'turns' ? 1 : Math.max(0, after[field] - before[field])));
 
 const promptTokens = ({ input, cacheRead, cacheCreate }: TokenStats): number => input + cacheRead + cacheCreate;

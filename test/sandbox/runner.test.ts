@@ -163,7 +163,7 @@ test('the runner is killed when a body uses too much heap or buffer memory', asy
 
 test('oversized results and parameters are refused before they are parsed', async () => {
   const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
-  const refusal = (why: RegExp) => ({ ok: false, error: expect.stringMatching(why) });
+  const refusal = (reason: RegExp) => ({ ok: false, error: expect.stringMatching(reason) });
   const deep = 'let value = []; for (let i = 0; i < 2000; i++) value = [value];';
   expect(await run(executor, `async () => { ${deep} return value; }`)).toEqual(refusal(/nested too deeply/));
   expect(await run(executor, `async (params, ctx) => { ${deep} return ctx.db.query(value); }`)).toEqual(

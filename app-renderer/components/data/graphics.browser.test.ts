@@ -57,10 +57,10 @@ test("a candle's body spans open to close on a wick from low to high, in the col
   const candle = await stage.page.locator('.recharts-bar-rectangle rect').evaluate((body: SVGRectElement) => {
     const wick = (body.previousElementSibling as SVGLineElement).getBBox();
     const { y, height } = body.getBBox();
-    const share = (pixels: number) => Math.round((100 * pixels) / wick.height);
+    const percent = (pixels: number) => Math.round((100 * pixels) / wick.height);
     return {
-      top: share(y - wick.y),
-      height: share(height),
+      top: percent(y - wick.y),
+      height: percent(height),
       fill: body.getAttribute('fill'),
       fitted: wick.height > 100,
     };

@@ -51,13 +51,13 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
 }
 
 /** These act while their item is out of view, so the item must be mounted. */
-const ACTS_UNSEEN: ReadonlySet<string> = new Set(['Tick', 'KeyListener', 'Modal', 'CommandPalette']);
+const ALWAYS_MOUNTED_TYPES: ReadonlySet<string> = new Set(['Tick', 'KeyListener', 'Modal', 'CommandPalette']);
 
 /** Masonry is rendered whole too: it rebalances its columns when a batch is revealed, which moves the visible cards. */
 function canBatch(node: ListNode): boolean {
   const types = new Set<string>();
   walkNode([node], 0, node, '', { component: ({ type }) => types.add(type) });
-  return node.layout !== 'masonry' && types.isDisjointFrom(ACTS_UNSEEN);
+  return node.layout !== 'masonry' && types.isDisjointFrom(ALWAYS_MOUNTED_TYPES);
 }
 
 interface ListLayout {

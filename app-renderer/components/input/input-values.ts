@@ -2,14 +2,14 @@ import { type BoundProps, useBinding } from '#app-renderer/context/use-binding.t
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
 
 /** Converts between the value in the state and the value of an input's control. */
-interface InputValue<Shown, Held = Shown> {
+interface InputValue<Shown, Entered = Shown> {
   show(value: unknown): Shown;
-  write(held: Held): unknown;
+  write(value: Entered): unknown;
 }
 
 const text: InputValue<string> = { show: toDisplayText, write: typed => typed };
 const flag: InputValue<boolean> = { show: Boolean, write: on => on };
-const moment: InputValue<string> = { show: toDisplayText, write: picked => picked || undefined };
+const dateTime: InputValue<string> = { show: toDisplayText, write: picked => picked || undefined };
 const position: InputValue<number> = { show: toNumber, write: moved => moved };
 
 const list: InputValue<readonly string[]> = {
@@ -24,9 +24,9 @@ export const INPUT_VALUES = {
   Slider: position,
   Checkbox: flag,
   Switch: flag,
-  DatePicker: moment,
-  TimePicker: moment,
-  DateTimePicker: moment,
+  DatePicker: dateTime,
+  TimePicker: dateTime,
+  DateTimePicker: dateTime,
   Select: text,
   RadioGroup: text,
   Combobox: text,
@@ -34,10 +34,10 @@ export const INPUT_VALUES = {
 };
 
 /** Binds an input to the state. Returns the control's value and its change handler. */
-export function useInput<Shown, Held>(
+export function useInput<Shown, Entered>(
   props: BoundProps,
-  { show, write }: InputValue<Shown, Held>,
-): [shown: Shown, change: (held: Held) => void] {
+  { show, write }: InputValue<Shown, Entered>,
+): [shown: Shown, change: (value: Entered) => void] {
   const binding = useBinding(props);
-  return [show(binding.value), held => binding.write(write(held))];
+  return [show(binding.value), value => binding.write(write(value))];
 }

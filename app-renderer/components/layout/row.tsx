@@ -9,15 +9,15 @@ const ALIGN = { stretch: 'items-stretch', start: 'items-start', center: 'items-c
 
 export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'>): ReactNode {
   const { gap = 'md', fit = 'stretch', justify = 'start', align = 'stretch', wrap = true, weights, children } = node;
-  const share = (place: number) => ({
+  const weightedBlock = (index: number) => ({
     className: 'min-w-[min(200px,100%)] basis-0',
-    style: { flexGrow: weights?.[place] ?? 1 },
+    style: { flexGrow: weights?.[index] ?? 1 },
   });
   const hook = children.every(child => child.type === 'Button' || isBehaviorNode(child)) ? 'kivo-row--buttons' : '';
   return (
     <div className={`${hook} flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
-      {renderChildren(children, renderChild, (_, place) =>
-        fit === 'content' ? { className: 'max-w-full' } : share(place),
+      {renderChildren(children, renderChild, (_, index) =>
+        fit === 'content' ? { className: 'max-w-full' } : weightedBlock(index),
       )}
     </div>
   );

@@ -20,9 +20,9 @@ export function StepHeader({ labels, current, onMove }: StepHeaderProps): ReactN
   return (
     <ol className="flex flex-wrap items-center gap-x-1 gap-y-2">
       {labels.map((label, index) => {
-        const place = index < current ? 'done' : index === current ? 'current' : 'later';
-        const { button, disc } = STEP_CLASSES[place];
-        const line = place === 'later' ? 'bg-border' : 'bg-primary/50';
+        const status = index < current ? 'done' : index === current ? 'current' : 'later';
+        const { button, disc } = STEP_CLASSES[status];
+        const line = status === 'later' ? 'bg-border' : 'bg-primary/50';
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: steps are identified by index
           <Fragment key={index}>
@@ -30,12 +30,12 @@ export function StepHeader({ labels, current, onMove }: StepHeaderProps): ReactN
             <li>
               <button
                 type="button"
-                disabled={place === 'later'}
-                aria-current={place === 'current' ? 'step' : undefined}
-                onClick={() => place === 'done' && onMove(index)}
+                disabled={status === 'later'}
+                aria-current={status === 'current' ? 'step' : undefined}
+                onClick={() => status === 'done' && onMove(index)}
                 className={`flex items-center gap-1.5 rounded-full py-1 pr-3 pl-1 text-xs ${button}`}
               >
-                <span className={`${DISC} ${disc}`}>{place === 'done' ? <CheckMark /> : index + 1}</span>
+                <span className={`${DISC} ${disc}`}>{status === 'done' ? <CheckMark /> : index + 1}</span>
                 {label}
               </button>
             </li>

@@ -1,6 +1,6 @@
 // Parses the service's server-sent events, whose data is JSON. Malformed events are skipped.
 import { isPlainRecord, parseJson } from '#base/records.ts';
-import { piecesOf } from '#platform/runtime/transport/text-stream.ts';
+import { splitStream } from '#platform/runtime/transport/text-stream.ts';
 import type { BuilderEvent, BuilderStreamItem } from '#rarezaz/shared/stream-relay.ts';
 
 export interface SseEvent {
@@ -11,7 +11,7 @@ export interface SseEvent {
 /** Throws if the connection drops. */
 export async function* sseEvents({ body }: Response): AsyncGenerator<SseEvent> {
   if (!body) return;
-  for await (const frame of piecesOf(body, '\n\n')) {
+  for await (const frame of splitStream(body, '\n\n')) {
     const lines = frame.split('\n');
     const data = parseJson(valuesOf('data:', lines).join('\n'));
     if (data !== undefined) yield { id: valuesOf('id:', lines).at(-1)?.trim() ?? null, data };

@@ -6,7 +6,7 @@ import { count, desc, eq, like } from 'drizzle-orm';
 import { fieldAt, parseJson } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { apps, users } from '#infra/db/schema.ts';
-import { writeWholeFile } from '#infra/storage/write-file.ts';
+import { writeFileAtomically } from '#infra/storage/write-file.ts';
 import type { UserViewer } from '#modules/auth/viewer.ts';
 
 export const DEVICE_FILE = 'device.json';
@@ -26,7 +26,7 @@ export async function loadOrCreateDeviceId(dataDir: string): Promise<string> {
   if (isUsable && (inDatabase.length === 0 || inDatabase.includes(inFile))) return inFile;
 
   const deviceUserId = inDatabase[0] ?? `${ID_PREFIX}${randomUUID()}`;
-  await writeWholeFile(path, JSON.stringify({ deviceUserId, createdAt: new Date().toISOString() }, null, 2));
+  await writeFileAtomically(path, JSON.stringify({ deviceUserId, createdAt: new Date().toISOString() }, null, 2));
   return deviceUserId;
 }
 

@@ -24,7 +24,7 @@ afterAll(() => stage.close());
 
 const button = (name: string | RegExp) => stage.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => stage.page.getByRole('tab', { name });
-const text = (words: string) => stage.page.getByText(words);
+const text = (content: string) => stage.page.getByText(content);
 const chat = () => stage.page.getByRole('log');
 const composer = () => stage.page.getByLabel('Describe the app or the next change…');
 const sentTurns = async () =>

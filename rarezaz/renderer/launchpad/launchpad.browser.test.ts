@@ -34,7 +34,7 @@ const requests = (channel: string) =>
   );
 const route = () => new URL(opened.page.url()).hash.slice(1);
 
-const text = (words: string) => opened.page.getByText(words, { exact: true });
+const text = (content: string) => opened.page.getByText(content, { exact: true });
 const button = (name: string) => opened.page.getByRole('button', { name, exact: true });
 const row = (name: string) => opened.page.getByRole('listitem').getByRole('button', { name }).first();
 const dialogButton = (name: string) => opened.page.getByRole('dialog').getByRole('button', { name });

@@ -47,23 +47,23 @@ export function UpgradeButton(): ReactNode {
     setIsChecking(false);
   }
 
-  const look = { size: 'sm', className: 'border-shell-warn/40 text-shell-warn hover:bg-shell-warn/10' } as const;
+  const buttonProps = { size: 'sm', className: 'border-shell-warn/40 text-shell-warn hover:bg-shell-warn/10' } as const;
   if (state?.phase === 'ready') {
     return (
-      <ShellButton {...look} onClick={installUpdate}>
+      <ShellButton {...buttonProps} onClick={installUpdate}>
         {t('restart', { version: state.version })}
       </ShellButton>
     );
   }
   if (state?.phase === 'downloading' || state?.phase === 'checking' || isChecking) {
     return (
-      <ShellButton {...look} disabled>
+      <ShellButton {...buttonProps} disabled>
         {state?.phase === 'downloading' ? t('downloading', { percent: state.percent }) : t('checking')}
       </ShellButton>
     );
   }
   return (
-    <ShellButton {...look} onClick={() => void update()}>
+    <ShellButton {...buttonProps} onClick={() => void update()}>
       {t('cta')}
     </ShellButton>
   );

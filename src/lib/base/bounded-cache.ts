@@ -15,9 +15,9 @@ export class BoundedCache<V extends object> {
   get(key: string): V | undefined {
     const value = this.#young.get(key);
     if (value !== undefined) return value;
-    const aged = this.#old.get(key);
-    if (aged !== undefined) this.set(key, aged);
-    return aged;
+    const previous = this.#old.get(key);
+    if (previous !== undefined) this.set(key, previous);
+    return previous;
   }
 
   set(key: string, value: V): void {

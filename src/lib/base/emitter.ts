@@ -9,12 +9,12 @@ export class Emitter<Map extends Record<keyof Map, readonly unknown[]>> implemen
   readonly #listeners = new globalThis.Map<keyof Map, Set<{ readonly call: (...args: never) => void }>>();
 
   on<Name extends keyof Map>(event: Name, listener: Listener<Map[Name]>): () => void {
-    const own = this.#listeners.get(event) ?? new Set();
-    this.#listeners.set(event, own);
+    const listeners = this.#listeners.get(event) ?? new Set();
+    this.#listeners.set(event, listeners);
     // Wrapped, so that the same function can subscribe twice.
     const subscription = { call: listener };
-    own.add(subscription);
-    return () => void own.delete(subscription);
+    listeners.add(subscription);
+    return () => void listeners.delete(subscription);
   }
 
   emit<Name extends keyof Map>(event: Name, ...args: Map[Name]): void {

@@ -7,8 +7,8 @@ export function memoized<T>(key: string, load: () => Promise<T>): Promise<T> {
   const context = getRequestContext();
   if (!context) return load();
   const memo = memos.getOrInsertComputed(context, () => new Map());
-  const known = memo.get(key);
-  if (known) return known as Promise<T>;
+  const cached = memo.get(key);
+  if (cached) return cached as Promise<T>;
   const loading = load();
   memo.set(key, loading);
   // Don't cache a rejection: the next caller retries.

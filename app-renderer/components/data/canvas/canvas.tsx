@@ -32,8 +32,12 @@ export function CanvasComponent({ node, evalCtx, dispatch }: ComponentRendererPr
     row: clamp(Math.floor(row), 0, rows - 1),
   });
   /** Takes fractions of the width and the height. */
-  const clickAt = (across: number, down: number) => {
-    const point = { x: across * width, y: down * height, ...(grid && clampCell(across * cols, down * rows)) };
+  const clickAt = (xFraction: number, yFraction: number) => {
+    const point = {
+      x: xFraction * width,
+      y: yFraction * height,
+      ...(grid && clampCell(xFraction * cols, yFraction * rows)),
+    };
     dispatch(onClick, { ...evalCtx, this: point });
   };
   const clickable: ComponentProps<'svg'> = {

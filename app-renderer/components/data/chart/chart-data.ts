@@ -71,4 +71,4 @@ export function formatChartNumber(value: unknown): string {
   return `${Math.round((number * 10) / unit) / 10}${suffix}`;
 }
 
-export const formatShare = (share: number): string => `${Math.round(share * 100)}%`;
+export const formatPercent = (fraction: number): string => `${Math.round(fraction * 100)}%`;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { TooltipContentProps } from 'recharts';
-import { type Candle, formatChartNumber, formatShare, type SeriesRow } from './chart-data.ts';
+import { type Candle, formatChartNumber, formatPercent, type SeriesRow } from './chart-data.ts';
 import { candleColor } from './marks.tsx';
 
 export interface Slice {
@@ -8,7 +8,7 @@ export interface Slice {
   readonly value: number;
   readonly fill: string;
   /** NaN when the slices add up to zero. */
-  readonly share: number;
+  readonly fraction: number;
 }
 
 /** The library adds its tooltip state to the element's own props. */
@@ -40,14 +40,14 @@ export function ChartTooltip({ kind, active, payload: entries = [] }: ChartToolt
 
 const LINE = 'flex items-center gap-2';
 
-function SliceLine({ name, value, fill, share }: Slice): ReactNode {
+function SliceLine({ name, value, fill, fraction }: Slice): ReactNode {
   return (
     <p className={LINE}>
       <Dot color={fill} />
       <span className="min-w-0 font-medium">{name}</span>
       <span className="ml-auto shrink-0 pl-2 text-muted-foreground tabular-nums">
         {formatChartNumber(value)}
-        {Number.isFinite(share) && ` · ${formatShare(share)}`}
+        {Number.isFinite(fraction) && ` · ${formatPercent(fraction)}`}
       </span>
     </p>
   );

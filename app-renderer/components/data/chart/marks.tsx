@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PieLabelRenderProps } from 'recharts';
 import { clamp } from '#base/clamp.ts';
-import { type Candle, formatShare } from './chart-data.ts';
+import { type Candle, formatPercent } from './chart-data.ts';
 
 const PALETTE_SIZE = 8;
 
@@ -36,7 +36,7 @@ export function CandleShape({ x, y, width = 0, height, payload: candle }: Candle
 }
 
 /** Thinner slices have no room for a label. */
-const MIN_LABELLED_SHARE = 0.06;
+const MIN_LABELLED_FRACTION = 0.06;
 
 export function PieSliceLabel({
   cx,
@@ -50,10 +50,10 @@ export function PieSliceLabel({
   const angle = (-Number(midAngle) * Math.PI) / 180;
   const x = cx + radius * Math.cos(angle);
   const y = cy + radius * Math.sin(angle);
-  if (![x, y, percent].every(Number.isFinite) || percent < MIN_LABELLED_SHARE) return null;
+  if (![x, y, percent].every(Number.isFinite) || percent < MIN_LABELLED_FRACTION) return null;
   return (
     <text x={x} y={y} fill="#fff" fontSize={11} fontWeight={600} textAnchor="middle" dominantBaseline="central">
-      {formatShare(percent)}
+      {formatPercent(percent)}
     </text>
   );
 }

@@ -137,7 +137,7 @@ function donutChart(
   const total = rows.reduce((sum, row) => sum + (row.values.get(series) ?? 0), 0);
   const slices = rows.map(({ x, values }, index): Slice => {
     const value = values.get(series) ?? 0;
-    return { name: x, value, fill: seriesColor(index), share: value / total };
+    return { name: x, value, fill: seriesColor(index), fraction: value / total };
   });
   return (
     <PieChart aria-label={title} margin={{ top: 8, right: 8, bottom: 8, left: 8 }}>

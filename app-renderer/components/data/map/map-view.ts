@@ -51,7 +51,7 @@ export class MapView {
     this.#pending = this.#map.getContainer().clientWidth === 0 ? data : undefined;
     if (this.#pending) return;
     try {
-      this.#draw(data);
+      this.#render(data);
     } catch (error) {
       // The library throws on shapes that it can't project, such as a circle far larger than the earth.
       console.error('[Map]', error);
@@ -63,7 +63,7 @@ export class MapView {
     this.#map.remove();
   }
 
-  #draw(data: MapData): void {
+  #render(data: MapData): void {
     const channels = getComputedStyle(this.#map.getContainer()).getPropertyValue('--primary').trim();
     const colorOf = (item: MapItem) => resolveMapColor(item, channels ? `hsl(${channels})` : FALLBACK_PRIMARY);
     const areaStyle = (item: MapItem) => ({ color: colorOf(item), weight: 1.5, fillOpacity: 0.12 });
@@ -86,7 +86,7 @@ export class MapView {
     }
   }
 
-  #add(layer: L.Marker | L.Path, item: MapItem, place: L.LatLngLiteral | undefined): void {
+  #add(layer: L.Marker | L.Path, item: MapItem, position: L.LatLngLiteral | undefined): void {
     const popup = buildMapPopup(item);
     if (popup) layer.bindPopup(popup);
     layer.on('click', () => this.#onItemClick(item));
@@ -98,7 +98,7 @@ export class MapView {
     const element = layer.getElement();
     element?.setAttribute('tabindex', '0');
     element?.setAttribute('role', 'button');
-    element?.setAttribute('aria-label', textOf(item.label) || `${place?.lat}, ${place?.lng}`);
+    element?.setAttribute('aria-label', textOf(item.label) || `${position?.lat}, ${position?.lng}`);
   }
 
   #moveTo(data: MapData): void {
@@ -106,10 +106,10 @@ export class MapView {
     const points = boundsPoints(data);
     const [first] = points;
     // Not animated: the library ignores a new view while it is still zooming to the previous one.
-    const atOnce = { animate: false };
-    if (center) this.#map.setView(center, zoom ?? 12, atOnce);
-    else if (points.length > 1) this.#map.fitBounds(L.latLngBounds(points), { ...atOnce, padding: [24, 24] });
-    else if (first) this.#map.setView(first, zoom ?? 13, atOnce);
+    const noAnimation = { animate: false };
+    if (center) this.#map.setView(center, zoom ?? 12, noAnimation);
+    else if (points.length > 1) this.#map.fitBounds(L.latLngBounds(points), { ...noAnimation, padding: [24, 24] });
+    else if (first) this.#map.setView(first, zoom ?? 13, noAnimation);
   }
 }
 

@@ -16,7 +16,7 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   const columnCount = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
   if (columnCount === 0) return <NoData className="p-6" />;
 
-  const look = `flex items-center justify-center overflow-hidden rounded-[2px] border border-border/60 text-foreground text-xs ${square ? 'aspect-square' : 'min-h-[24px]'}`;
+  const cellClasses = `flex items-center justify-center overflow-hidden rounded-[2px] border border-border/60 text-foreground text-xs ${square ? 'aspect-square' : 'min-h-[24px]'}`;
   const renderCell = (cell: unknown, row: number, col: number) => {
     const { value, label } = readCell(cell, node);
     const color = cell === undefined ? undefined : cellColor(value, node);
@@ -25,7 +25,7 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
     const key = `${row}:${col}`;
     if (!onCellClick) {
       return (
-        <div key={key} style={style} className={look}>
+        <div key={key} style={style} className={cellClasses}>
           {content}
         </div>
       );
@@ -38,7 +38,7 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
         aria-label={`${row + 1}, ${col + 1}${showValues && label ? `: ${label}` : ''}`}
         onClick={() => dispatch(onCellClick, { ...evalCtx, this: { row, col, value } })}
         style={style}
-        className={`${look} cursor-pointer outline-ring -outline-offset-2 hover:outline-2`}
+        className={`${cellClasses} cursor-pointer outline-ring -outline-offset-2 hover:outline-2`}
       >
         {content}
       </button>

@@ -4,22 +4,22 @@ import type { ControlPlane } from '#platform/operations/control-plane.ts';
 import { controlPlaneFromBinding, HttpControlPlaneClient, type ServiceBinding } from './http-client.ts';
 
 let local: ControlPlane | null = null;
-let chosen: ControlPlane | undefined;
+let selected: ControlPlane | undefined;
 
 /** Also resets the cached choice. */
 export function installLocalControlPlane(controlPlane: ControlPlane | null): void {
   local = controlPlane;
-  chosen = undefined;
+  selected = undefined;
 }
 export const getLocalControlPlane = (): ControlPlane | null => local;
 
 /** Chosen on first use, in this order: the cloud deployment's binding, a remote control plane, the local one. */
 export function getControlPlane(): ControlPlane {
-  chosen ??= choose();
-  return chosen;
+  selected ??= selectControlPlane();
+  return selected;
 }
 
-function choose(): ControlPlane {
+function selectControlPlane(): ControlPlane {
   const cloud = getKivoCloudflareEnv();
   if (typeof cloud?.CONTROL === 'object' && cloud.CONTROL !== null) {
     const token = cloud.KIVO_CONTROL_PLANE_TOKEN;

@@ -1,7 +1,7 @@
 import { fieldAt } from '#base/records.ts';
 import { markAppError, markExpected } from '#infra/errors.ts';
 import type { ControlPlane, Frame } from '#platform/operations/control-plane.ts';
-import { piecesOf } from '#platform/runtime/transport/text-stream.ts';
+import { splitStream } from '#platform/runtime/transport/text-stream.ts';
 import { CONTROL_BASE_PATH, CONTROL_TOKEN_HEADER, type ControlRoute, routedClass } from './routes.ts';
 
 /** Performs one HTTP request. */
@@ -27,9 +27,11 @@ export class HttpControlPlaneClient
     this.#transport = transport;
   }
 
-  call({ route, body, take = answer => answer, stream }: ControlRoute, args: readonly unknown[]): unknown {
+  call({ route, body, extract = response => response, stream }: ControlRoute, args: readonly unknown[]): unknown {
     const sent = body ? Object.fromEntries(body.map((name, index) => [name, args[index]])) : args[0];
-    return stream ? this.#frames(route, sent) : this.#post(route, sent).then(async reply => take(await reply.json()));
+    return stream
+      ? this.#frames(route, sent)
+      : this.#post(route, sent).then(async reply => extract(await reply.json()));
   }
 
   async #post(route: string, body: unknown): Promise<Response> {
@@ -49,7 +51,7 @@ export class HttpControlPlaneClient
   async *#frames(route: string, sent: unknown): AsyncGenerator<Frame> {
     const { body } = await this.#post(route, sent);
     if (!body) return;
-    for await (const line of piecesOf(body, '\n', { keepLast: true })) {
+    for await (const line of splitStream(body, '\n', { keepLast: true })) {
       if (line.trim() === '') continue;
       const frame: unknown = JSON.parse(line);
       if (typeof frame !== 'object' || frame === null) throw new Error('control plane sent a line that is no frame');

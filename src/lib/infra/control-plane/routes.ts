@@ -12,20 +12,20 @@ export interface ControlRoute {
   /** The request body's field names, in argument order. If absent, the first argument is the body. */
   readonly body?: readonly string[];
   /** Extracts the return value from the response. If absent, the whole response is returned. */
-  readonly take?: (answer: unknown) => unknown;
+  readonly extract?: (response: unknown) => unknown;
   /** The response is a stream of frames. */
   readonly stream?: true;
   /** The result on a desktop, where such turns never run. If absent, the desktop refuses the call. */
-  readonly idle?: () => unknown;
+  readonly onDesktop?: () => unknown;
 }
 
-const member = (name: string) => (answer: unknown) => fieldAt(answer, name);
-const nothing = () => undefined;
+const member = (name: string) => (response: unknown) => fieldAt(response, name);
+const noop = () => undefined;
 const no = () => false;
 
-function delivery(answer: unknown): Delivery {
-  if (fieldAt(answer, 'delivered') === true) return { delivered: true };
-  return { delivered: false, reason: (fieldAt(answer, 'reason') as string | undefined) ?? 'no_turn' };
+function delivery(response: unknown): Delivery {
+  if (fieldAt(response, 'delivered') === true) return { delivered: true };
+  return { delivered: false, reason: (fieldAt(response, 'reason') as string | undefined) ?? 'no_turn' };
 }
 const undelivered = () => delivery({});
 
@@ -34,7 +34,7 @@ const session = [...app, 'sessionId'];
 const skillSession = ['tenantId', 'skillId', 'sessionId'];
 
 export const CONTROL_ROUTES = {
-  opExec: { route: '/op/exec', method: 'execOp', take: member('value') },
+  opExec: { route: '/op/exec', method: 'execOp', extract: member('value') },
   agentStart: { route: '/agent/start', method: 'startAgentInvoke', body: ['params'] },
   agentSubscribe: {
     route: '/agent/subscribe',
@@ -46,30 +46,30 @@ export const CONTROL_ROUTES = {
     route: '/agent/status',
     method: 'agentInvokeStatus',
     body: session,
-    take: member('inFlight'),
-    idle: () => [],
+    extract: member('inFlight'),
+    onDesktop: () => [],
   },
   agentCancel: {
     route: '/agent/cancel',
     method: 'cancelAgent',
     body: ['appId', 'sessionId', 'agentName'],
-    take: nothing,
-    idle: nothing,
+    extract: noop,
+    onDesktop: noop,
   },
   agentToolResult: {
     route: '/agent/tool-result',
     method: 'answerAgentToolCall',
     body: [...app, 'params'],
-    take: delivery,
-    idle: undelivered,
+    extract: delivery,
+    onDesktop: undelivered,
   },
-  agentStop: { route: '/agent/stop', method: 'stopAgent', body: ['appId'], take: nothing, idle: nothing },
-  agentsStopAll: { route: '/agents/stop-all', method: 'stopAllAgents', body: [], take: nothing, idle: nothing },
+  agentStop: { route: '/agent/stop', method: 'stopAgent', body: ['appId'], extract: noop, onDesktop: noop },
+  agentsStopAll: { route: '/agents/stop-all', method: 'stopAllAgents', body: [], extract: noop, onDesktop: noop },
   buildStatus: {
     route: '/build-status',
     method: 'getBuildStatus',
     body: app,
-    idle: () => ({ state: 'ready', driver: LOCAL_DRIVER_KIND }),
+    onDesktop: () => ({ state: 'ready', driver: LOCAL_DRIVER_KIND }),
   },
   builderStart: { route: '/builder/start', method: 'startBuilderTurn', body: ['params'] },
   builderSubscribe: {
@@ -82,17 +82,17 @@ export const CONTROL_ROUTES = {
     route: '/builder/is-live',
     method: 'builderTurnIsLive',
     body: session,
-    take: member('live'),
-    idle: no,
+    extract: member('live'),
+    onDesktop: no,
   },
   builderAnswer: {
     route: '/builder/answer',
     method: 'answerBuilderQuestion',
     body: [...session, 'questionId', 'answers'],
-    take: member('ok'),
-    idle: no,
+    extract: member('ok'),
+    onDesktop: no,
   },
-  builderStop: { route: '/builder/stop', method: 'stopBuilder', body: ['appId'], take: nothing, idle: nothing },
+  builderStop: { route: '/builder/stop', method: 'stopBuilder', body: ['appId'], extract: noop, onDesktop: noop },
   skillBuilderStart: { route: '/skill-builder/start', method: 'startSkillBuilderTurn', body: ['params'] },
   skillBuilderSubscribe: {
     route: '/skill-builder/subscribe',
@@ -104,22 +104,22 @@ export const CONTROL_ROUTES = {
     route: '/skill-builder/is-live',
     method: 'skillBuilderTurnIsLive',
     body: skillSession,
-    take: member('live'),
-    idle: no,
+    extract: member('live'),
+    onDesktop: no,
   },
   skillBuilderAnswer: {
     route: '/skill-builder/answer',
     method: 'answerSkillBuilderQuestion',
     body: [...skillSession, 'questionId', 'answers'],
-    take: member('ok'),
-    idle: no,
+    extract: member('ok'),
+    onDesktop: no,
   },
   skillBuilderStop: {
     route: '/skill-builder/stop',
     method: 'stopSkillBuilder',
     body: ['skillId'],
-    take: nothing,
-    idle: nothing,
+    extract: noop,
+    onDesktop: noop,
   },
   ulvoStart: { route: '/ulvo/start', method: 'startUlvoRun', body: ['params'] },
   ulvoSubscribe: {
@@ -128,15 +128,21 @@ export const CONTROL_ROUTES = {
     body: [...session, 'fromSeq'],
     stream: true,
   },
-  ulvoIsLive: { route: '/ulvo/is-live', method: 'ulvoRunIsLive', body: session, take: member('live'), idle: no },
+  ulvoIsLive: {
+    route: '/ulvo/is-live',
+    method: 'ulvoRunIsLive',
+    body: session,
+    extract: member('live'),
+    onDesktop: no,
+  },
   ulvoRespond: {
     route: '/ulvo/respond',
     method: 'respondToUlvoRun',
     body: [...app, 'params'],
-    take: delivery,
-    idle: undelivered,
+    extract: delivery,
+    onDesktop: undelivered,
   },
-  ulvoStop: { route: '/ulvo/stop', method: 'stopUlvo', body: ['appId'], take: nothing, idle: nothing },
+  ulvoStop: { route: '/ulvo/stop', method: 'stopUlvo', body: ['appId'], extract: noop, onDesktop: noop },
   sessionName: { route: '/session/name', method: 'nameSession' },
   scheduledRunNow: { route: '/scheduled/run-now', method: 'runScheduledTaskNow' },
 } as const satisfies Record<string, ControlRoute>;
@@ -149,15 +155,15 @@ type Routed = (typeof CONTROL_ROUTES)[keyof typeof CONTROL_ROUTES]['method'];
 /** `never` if the table misses a method, which makes that a compile error. */
 type Complete = [keyof ControlPlane] extends [Routed] ? new () => ControlPlane : never;
 
-/** A class whose every method passes its route and arguments to `answer`. */
+/** A class whose every method passes its route and arguments to `handle`. */
 export function routedClass<Self>(
-  answer: (self: Self, route: ControlRoute, args: readonly unknown[]) => unknown,
+  handle: (self: Self, route: ControlRoute, args: readonly unknown[]) => unknown,
 ): Complete {
   class Routes {}
   for (const route of Object.values(CONTROL_ROUTES)) {
     Object.defineProperty(Routes.prototype, route.method, {
       value(this: Self, ...args: unknown[]) {
-        return answer(this, route, args);
+        return handle(this, route, args);
       },
       writable: true,
       configurable: true,

@@ -14,14 +14,14 @@ export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
   const failed = message.toLowerCase();
   if (!failed.includes('constraint failed')) return null;
   if (failed.includes('unique constraint failed')) {
-    const field = clashingField(message);
+    const field = conflictingField(message);
     const text = field
       ? `A row with this "${field}" already exists (the "${field}" field must be unique).`
       : 'A row with a duplicate value already exists (a unique field clashed).';
     return new ExpectedError(text, D1_CONSTRAINT_CODE.unique, { constraint: 'unique', field });
   }
   if (failed.includes('not null constraint failed')) {
-    const field = clashingField(message);
+    const field = conflictingField(message);
     const text = field ? `Required field "${field}" is missing.` : 'A required field is missing.';
     return new ExpectedError(text, D1_CONSTRAINT_CODE.notNull, { constraint: 'not_null', field });
   }
@@ -37,7 +37,7 @@ export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
 }
 
 /** The field in a collection index's name, otherwise the first column in SQLite's message. */
-function clashingField(message: string): string | null {
+function conflictingField(message: string): string | null {
   const match = /ix_[0-9a-f]{32}_([\w$]+)/.exec(message) ?? /constraint failed:\s*\w+\.([\w$]+)/i.exec(message);
   return match?.[1] ?? null;
 }

@@ -26,9 +26,9 @@ export class InsertDialect extends SQLiteSyncDialect {
       text += index === 0 ? '(' : ', (';
       for (const [position, [field, defaultValue]] of columns.entries()) {
         if (position > 0) text += ', ';
-        const given = row[field];
-        const isGiven = given !== undefined && !(given instanceof Param && given.value === undefined);
-        const value = isGiven ? given : defaultValue;
+        const provided = row[field];
+        const isProvided = provided !== undefined && !(provided instanceof Param && provided.value === undefined);
+        const value = isProvided ? provided : defaultValue;
         if (value === undefined) {
           text += 'null';
         } else {

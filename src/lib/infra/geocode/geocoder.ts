@@ -77,9 +77,9 @@ export class Geocoder {
   }
 
   async #query({ baseUrl, key, provider }: Upstream, query: string, language: string): Promise<GeocodeMatch[]> {
-    const asked = `q=${encodeURIComponent(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
+    const queryString = `q=${encodeURIComponent(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
     const withKey = key ? `&key=${encodeURIComponent(key)}` : '';
-    const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${asked}${withKey}`);
+    const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${queryString}${withKey}`);
     const { ok, status } = response;
     const body: unknown = await response.json().catch(error => {
       // An error response need not be JSON; its status is reported below.

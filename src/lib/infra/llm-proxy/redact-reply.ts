@@ -11,15 +11,15 @@ export function redactReply({ status, statusText, headers, body }: Response, sec
 
 /** Reads the bytes as Latin-1, which keeps all the others as they are, whatever their encoding. */
 function redactStream(secret: string): TransformStream<Uint8Array, Uint8Array> {
-  let held = '';
+  let buffered = '';
   return new TransformStream({
     transform(chunk, controller) {
-      const text = withoutSecret(held + Buffer.from(chunk).toString('latin1'), secret);
+      const text = withoutSecret(buffered + Buffer.from(chunk).toString('latin1'), secret);
       // The end is held back, because the key may continue in the next chunk.
       const safeLength = Math.max(0, text.length - (secret.length - 1));
-      held = text.slice(safeLength);
+      buffered = text.slice(safeLength);
       controller.enqueue(Buffer.from(text.slice(0, safeLength), 'latin1'));
     },
-    flush: controller => controller.enqueue(Buffer.from(held, 'latin1')),
+    flush: controller => controller.enqueue(Buffer.from(buffered, 'latin1')),
   });
 }

@@ -3,7 +3,7 @@ import { lstatSync, rmSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { ObjectStore, StoredObject } from './stored-object.ts';
-import { writeWholeFile } from './write-file.ts';
+import { writeFileAtomically } from './write-file.ts';
 
 const SEGMENT_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
 
@@ -19,19 +19,19 @@ export class FsObjectStore implements ObjectStore {
   readonly kind = 'fs';
   readonly #root: string;
   /** Temporary files of writes in progress. The name is not a valid tenant id. */
-  readonly #drafts: string;
+  readonly #tempFolder: string;
 
   constructor(root: string) {
     this.#root = resolve(root);
-    this.#drafts = join(this.#root, '.drafts');
+    this.#tempFolder = join(this.#root, '.drafts');
     // Clean up after a host that was killed mid-write.
-    rmSync(this.#drafts, { recursive: true, force: true });
+    rmSync(this.#tempFolder, { recursive: true, force: true });
   }
 
   async put({ tenantId, objectId, bytes }: StoredObject): Promise<{ locator: string }> {
     assertSegment('tenantId', tenantId);
     const locator = `${tenantId}/${objectId}`;
-    await writeWholeFile(this.#pathOf(locator), bytes, join(this.#drafts, randomUUID()));
+    await writeFileAtomically(this.#pathOf(locator), bytes, join(this.#tempFolder, randomUUID()));
     return { locator };
   }
 

@@ -71,9 +71,9 @@ test('no locator escapes the tenant folder', async () => {
     ['t/a\\..\\b', 'invalid objectId'],
     [`t/${long}a`, 'invalid objectId'],
   ];
-  for (const [locator, why] of refusals) {
-    await expect(store.get(locator)).rejects.toThrow(`fs-object-store: ${why}`);
-    await expect(store.delete(locator)).rejects.toThrow(`fs-object-store: ${why}`);
+  for (const [locator, reason] of refusals) {
+    await expect(store.get(locator)).rejects.toThrow(`fs-object-store: ${reason}`);
+    await expect(store.delete(locator)).rejects.toThrow(`fs-object-store: ${reason}`);
   }
   await expect(store.put({ tenantId: 't/u', objectId: 'x', bytes })).rejects.toThrow("invalid tenantId 't/u'");
   mkdirSync(join(root, 'other'));

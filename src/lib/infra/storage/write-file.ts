@@ -5,27 +5,31 @@ import { dirname } from 'node:path';
  * Writes a file atomically and durably: a crash or power cut leaves either the old or the new content. Creates missing
  * folders. Only the owner can read what it creates.
  *
- * `draft` is the temporary file; it must be on the same file system and not shared with another write. A
+ * `tempPath` is the temporary file; it must be on the same file system and not shared with another write. A
  * killed process can leave it behind, and the next write overwrites it.
  */
-export async function writeWholeFile(path: string, content: Uint8Array | string, draft = `${path}.tmp`): Promise<void> {
+export async function writeFileAtomically(
+  path: string,
+  content: Uint8Array | string,
+  tempPath = `${path}.tmp`,
+): Promise<void> {
   const folder = dirname(path);
-  const firstMade = await mkdir(folder, { recursive: true, mode: 0o700 });
-  await mkdir(dirname(draft), { recursive: true, mode: 0o700 });
+  const firstCreated = await mkdir(folder, { recursive: true, mode: 0o700 });
+  await mkdir(dirname(tempPath), { recursive: true, mode: 0o700 });
   try {
-    const file = await open(draft, 'w', 0o600);
+    const file = await open(tempPath, 'w', 0o600);
     try {
       await file.writeFile(content);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(draft, path);
+    await rename(tempPath, path);
   } catch (error) {
-    await rm(draft, { force: true });
+    await rm(tempPath, { force: true });
     throw error;
   }
-  const top = firstMade ? dirname(firstMade) : folder;
+  const top = firstCreated ? dirname(firstCreated) : folder;
   for (let entry = folder; ; entry = dirname(entry)) {
     await syncFolder(entry);
     if (entry.length <= top.length) break;

@@ -32,10 +32,10 @@ export async function deleteApp(appId: string): Promise<void> {
   }
 }
 
-async function warnOnFailure(what: string, run: () => Promise<void>): Promise<void> {
+async function warnOnFailure(label: string, run: () => Promise<void>): Promise<void> {
   try {
     await run();
   } catch (error) {
-    console.warn(`[deleteApp] ${what} failed:`, error);
+    console.warn(`[deleteApp] ${label} failed:`, error);
   }
 }

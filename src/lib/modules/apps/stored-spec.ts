@@ -7,8 +7,8 @@ const parsed = new BoundedCache<AppSpec>(8);
 
 /** Parses a stored document or throws its validation error. The result is shared and deeply frozen. */
 export function readStoredSpec(text: string): AppSpec {
-  const known = parsed.get(text);
-  if (known) return known;
+  const cached = parsed.get(text);
+  if (cached) return cached;
   const spec = freezeDeep(parseStoredAppSpec(JSON.parse(text)));
   parsed.set(text, spec);
   return spec;

@@ -33,8 +33,8 @@ const seedMicroFor = (owner: CreditOwner, config: CreditsConfig): number =>
 const nextPoolResetAt = (now: Date): Date => addMs(now, DAY_MS);
 
 /** The owner's current balance. Opens it on first use, and settles a due refill or expiry first. */
-export async function ensureBalanceMicro(owner: CreditOwner, given?: Partial<Metering>): Promise<number> {
-  const { config, now } = await resolveMetering(given);
+export async function ensureBalanceMicro(owner: CreditOwner, overrides?: Partial<Metering>): Promise<number> {
+  const { config, now } = await resolveMetering(overrides);
   const row = await readBalanceRow(owner);
   if (!row) {
     await atomicWrite(handle => openingStatements(handle, owner, { config, now }));
@@ -105,9 +105,9 @@ export async function applyPublicPoolReset({ targetMicro, now, mode }: PoolReset
 /** Charges a call to the balance, which may go negative. Returns null if the call costs nothing. */
 export async function debit(
   { rawUsage, creditsMicroOverride, ...call }: Debit,
-  given?: Partial<Metering>,
+  overrides?: Partial<Metering>,
 ): Promise<{ creditsMicro: number; balanceAfterMicro: number } | null> {
-  const { config, now } = await resolveMetering(given);
+  const { config, now } = await resolveMetering(overrides);
   const { owner, reason, model, modelTier } = call;
   const metered = modelTier
     ? meterByTier(rawUsage, modelTier, config.tierRates, config.markup)

@@ -36,9 +36,9 @@ async function ensureQuotaBucket(
   userId: string,
   tier: ModelTier,
   plan: Plan,
-  given?: Partial<Metering>,
+  overrides?: Partial<Metering>,
 ): Promise<QuotaBucket> {
-  const { config, now } = await resolveMetering(given);
+  const { config, now } = await resolveMetering(overrides);
   const capTokens = effectiveDailyQuota(plan, config.dailyQuotaOverrides)[tier];
   const read = () =>
     db.select({ remainingTokens, resetAt }).from(dailyQuotaBalances).where(bucketOf(userId, tier)).get();
@@ -75,9 +75,9 @@ export async function tokensLeft(
 export async function pickInnerTier(
   owner: CreditOwner,
   planCode: string | null | undefined,
-  given?: Partial<Metering>,
+  overrides?: Partial<Metering>,
 ): Promise<ModelTier> {
-  const metering = await resolveMetering(given);
+  const metering = await resolveMetering(overrides);
   for (const tier of TIER_ORDER) {
     if ((await tokensLeft(owner, planCode, tier, metering)) > 0) return tier;
   }

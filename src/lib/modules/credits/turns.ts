@@ -47,8 +47,8 @@ export const bucketPlan = ({ sponsored, planCode }: Pick<Turn, 'sponsored' | 'pl
   (!sponsored && planCode) || null;
 
 /** Whether a call may start. Nothing is reserved: a call that starts is charged in full, even into the negative. */
-export async function preflightTurn(turn: Turn, given?: Partial<Metering>): Promise<PreflightResult> {
-  const metering = await resolveMetering(given);
+export async function preflightTurn(turn: Turn, overrides?: Partial<Metering>): Promise<PreflightResult> {
+  const metering = await resolveMetering(overrides);
   const { owner, reason, model } = turn;
   const plan = bucketPlan(turn);
   const creditBalanceMicro = await ensureBalanceMicro(owner, metering);
@@ -69,8 +69,8 @@ export async function preflightTurn(turn: Turn, given?: Partial<Metering>): Prom
 }
 
 /** Books a finished call. Returns null if it used nothing or cost nothing. */
-export async function chargeTurn(charge: Charge, given?: Partial<Metering>): Promise<ChargeResult | null> {
-  const metering = await resolveMetering(given);
+export async function chargeTurn(charge: Charge, overrides?: Partial<Metering>): Promise<ChargeResult | null> {
+  const metering = await resolveMetering(overrides);
   const { config, now } = metering;
   const { rawUsage, realCostPricing, sponsored, planCode, ...details } = charge;
   const { owner, reason, model } = details;

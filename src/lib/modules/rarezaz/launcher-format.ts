@@ -107,7 +107,7 @@ export function launcherRarezazEntry({ name, exec, iconPath }: DesktopEntry): st
  * codes such as %u, shell-like quotes), so it is encoded in the reverse order.
  */
 export function desktopEntryExec(command: readonly string[]): string {
-  const quoted = command.map(word => `"${word.replace(/["\\$`]/g, '\\$&')}"`).join(' ');
+  const quoted = command.map(argument => `"${argument.replace(/["\\$`]/g, '\\$&')}"`).join(' ');
   return escapeEntryValue(quoted.replaceAll('%', '%%'));
 }
 

@@ -43,12 +43,12 @@ export type TranscriptBlock = TextBlock | ThinkingBlock | ToolBlock | QuestionBl
 // blocks by identity.
 type Blocks = readonly TranscriptBlock[];
 
-export const appendTextBlock = (blocks: Blocks, text: string): Blocks => growLast(blocks, 'text', text);
+export const appendTextBlock = (blocks: Blocks, text: string): Blocks => extendLastBlock(blocks, 'text', text);
 
-export const appendThinkingBlock = (blocks: Blocks, text: string): Blocks => growLast(blocks, 'thinking', text);
+export const appendThinkingBlock = (blocks: Blocks, text: string): Blocks => extendLastBlock(blocks, 'thinking', text);
 
 /** Events carry cumulative text: one that extends the last block replaces it, any other starts a new block. */
-function growLast(blocks: Blocks, kind: 'text' | 'thinking', text: string): Blocks {
+function extendLastBlock(blocks: Blocks, kind: 'text' | 'thinking', text: string): Blocks {
   if (text === '') return blocks;
   const last = blocks.at(-1);
   if (last?.kind === kind && text.startsWith(last.text)) return [...blocks.slice(0, -1), { ...last, text }];

@@ -73,8 +73,10 @@ const TYPES = new Map<string, z.ZodType>([
 const ANYTHING = z.unknown().optional();
 
 /** Builds a schema from type names such as "string". A trailing "?" makes a parameter optional. */
-export function buildParamsSchema(words: Readonly<Record<string, string>>): z.ZodType {
-  const typeOf = (word: string) =>
-    word.endsWith('?') ? (TYPES.get(word.slice(0, -1)) ?? ANYTHING).optional() : (TYPES.get(word) ?? ANYTHING);
-  return z.object(Object.fromEntries(Object.entries(words).map(([name, word]) => [name, typeOf(word)])));
+export function buildParamsSchema(typeNames: Readonly<Record<string, string>>): z.ZodType {
+  const typeOf = (typeName: string) =>
+    typeName.endsWith('?')
+      ? (TYPES.get(typeName.slice(0, -1)) ?? ANYTHING).optional()
+      : (TYPES.get(typeName) ?? ANYTHING);
+  return z.object(Object.fromEntries(Object.entries(typeNames).map(([name, typeName]) => [name, typeOf(typeName)])));
 }

@@ -20,12 +20,12 @@ export interface OperationContext extends OpExecContext {
 }
 
 /** An operation's implementation. */
-export interface OperationWork<Params = unknown, Result = unknown> {
+export interface OperationImplementation<Params = unknown, Result = unknown> {
   /** The tool description shown to agents. */
   readonly description: string;
   readonly paramsSchema: z.ZodType<Params>;
   readonly outputSchema?: z.ZodType<Result>;
-  /** Method syntax makes `params` bivariant, so a typed operation is assignable to `OperationWork`. */
+  /** Method syntax makes `params` bivariant, so a typed operation is assignable to `OperationImplementation`. */
   handler(params: Params, context: OperationContext): Promise<unknown>;
   /** Redacts parameters and results that may be sensitive before they are logged. */
   readonly toLog?: (value: unknown) => unknown;
@@ -33,13 +33,15 @@ export interface OperationWork<Params = unknown, Result = unknown> {
 
 /** One operation, built in or an app's own. An absent `effect` counts as `write`. */
 export interface OperationDefinition
-  extends OperationWork,
+  extends OperationImplementation,
     Partial<Pick<PlatformOperationFacts, 'effect' | 'agentSafe' | 'since' | 'targets'>> {
   readonly name: string;
 }
 
 /** Infers the handler's parameter type from `paramsSchema`. */
-export function defineOperation<Params, Result>(work: OperationWork<Params, Result>): OperationWork<Params, Result> {
+export function defineOperation<Params, Result>(
+  work: OperationImplementation<Params, Result>,
+): OperationImplementation<Params, Result> {
   return work;
 }
 

@@ -1,6 +1,6 @@
 // The operations that every app can call by name.
 import { PLATFORM_OPERATION_FACTS, type PlatformOperationName } from '#platform/dsl/platform-operations.ts';
-import type { OperationDefinition, OperationWork } from './operation.ts';
+import type { OperationDefinition, OperationImplementation } from './operation.ts';
 import { aiDescribeImage, aiGenerate, aiGenerateImage } from './platform/ai.ts';
 import { dbAggregate, dbDelete, dbIncrement, dbInsert, dbQuery, dbUpdate } from './platform/db/db.ts';
 import { fileExtractText, fileParseExcel } from './platform/file/file.ts';
@@ -19,7 +19,7 @@ import {
   rarezazShellOpen,
 } from './platform/rarezaz/rarezaz.ts';
 
-const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {
+const IMPLEMENTATIONS: { readonly [Name in PlatformOperationName]: OperationImplementation } = {
   'platform.db.query': dbQuery,
   'platform.db.insert': dbInsert,
   'platform.db.update': dbUpdate,
@@ -47,7 +47,7 @@ const WORK: { readonly [Name in PlatformOperationName]: OperationWork } = {
 
 export const PLATFORM_OPERATIONS: readonly OperationDefinition[] = PLATFORM_OPERATION_FACTS.map(facts => ({
   ...facts,
-  ...WORK[facts.name],
+  ...IMPLEMENTATIONS[facts.name],
 }));
 
 export const PLATFORM_OPERATION_NAMES: readonly string[] = PLATFORM_OPERATIONS.map(({ name }) => name);

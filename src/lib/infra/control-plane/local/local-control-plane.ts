@@ -26,7 +26,7 @@ export interface LocalControlPlaneOptions {
 }
 
 /** Runs apps' own operations on this device. Agent turns run in the service, so none is ever live here. */
-export class LocalControlPlane extends routedClass((_, route) => answerIdle(route)) implements ControlPlane {
+export class LocalControlPlane extends routedClass((_, route) => desktopFallback(route)) implements ControlPlane {
   readonly #executor: OpExecutor;
   readonly #cloud: LocalCloudHooks;
 
@@ -68,10 +68,10 @@ export class LocalControlPlane extends routedClass((_, route) => answerIdle(rout
     if (!isCloudServedPlatformOp(method)) {
       throw new Error(`dispatchCloudServedOp: '${method}' is not a cloud-served platform op`);
     }
-    const noNesting = async () => {
+    const refuseNestedOp = async () => {
       throw new Error('cloud-served platform ops do not nest custom ops');
     };
-    return new LocalOpFacade({ ...scope, readOnly: false }, noNesting, this.#cloud).dispatch(method, params);
+    return new LocalOpFacade({ ...scope, readOnly: false }, refuseNestedOp, this.#cloud).dispatch(method, params);
   }
 
   override async runScheduledTaskNow({ taskId, tenantId, appId }: ScheduledTaskRef): Promise<ScheduledRunResult> {
@@ -99,8 +99,8 @@ export class LocalControlPlane extends routedClass((_, route) => answerIdle(rout
 }
 
 /** Stream methods throw synchronously, not on the first iteration. */
-function answerIdle({ method, stream, idle }: ControlRoute): unknown {
-  if (idle) return Promise.resolve(idle());
+function desktopFallback({ method, stream, onDesktop }: ControlRoute): unknown {
+  if (onDesktop) return Promise.resolve(onDesktop());
   const message = `${method} is not available on the desktop host (runs in the cloud)`;
   const refusal = new ExpectedError(message, UNSUPPORTED_ON_RAREZAZ);
   if (stream) throw refusal;

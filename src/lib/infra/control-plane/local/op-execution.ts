@@ -80,17 +80,17 @@ interface CheckedBody {
   readonly codeHash: string;
   readonly refusal: string | undefined;
 }
-const checked = new WeakMap<AppOperationSpec, CheckedBody>();
+const checkedBodies = new WeakMap<AppOperationSpec, CheckedBody>();
 
 /** Stored documents are cached and frozen, so each body is validated once per edit. */
 function checkedBody(op: AppOperationSpec): CheckedBody {
-  const known = checked.get(op);
-  if (known) return known;
+  const cached = checkedBodies.get(op);
+  if (cached) return cached;
   const body = (op.body ?? '').trim();
   const check = validateOperationBody(body);
-  const made = { body, codeHash: sha256Hex(body), refusal: check.ok ? undefined : check.error };
-  if (Object.isFrozen(op)) checked.set(op, made);
-  return made;
+  const result = { body, codeHash: sha256Hex(body), refusal: check.ok ? undefined : check.error };
+  if (Object.isFrozen(op)) checkedBodies.set(op, result);
+  return result;
 }
 
 /** Returns the run's result or throws its error. */
@@ -130,8 +130,8 @@ export const opExecTimeoutError = (operationName: string): Error => appError(`op
 
 /** Resolves with the run's result, or throws the error from `onTimeout` if the timeout comes first. */
 export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
-  const late = Symbol();
-  const result = await withTimeout(milliseconds, run, late);
-  if (result === late) throw onTimeout();
+  const timedOut = Symbol();
+  const result = await withTimeout(milliseconds, run, timedOut);
+  if (result === timedOut) throw onTimeout();
   return result;
 }

@@ -30,7 +30,7 @@ export interface ProcessOpExecutorOptions extends Partial<SizeLimits> {
 }
 
 /** Estimated overhead of one call in bytes, on top of its strings. */
-const CALL_SIZE = 20_000;
+const CALL_OVERHEAD_BYTES = 20_000;
 
 interface Child {
   readonly handle: OpRunnerChildHandle;
@@ -47,7 +47,7 @@ interface Run {
   readonly facade: OpFacade;
   started: boolean;
   /** Resolves when all of this run's calls so far have started. */
-  callsBegun: Promise<void> | undefined;
+  callsStarted: Promise<void> | undefined;
   /** `undefined` means that the run must be retried in a new runner. */
   readonly finish: (envelope: OpEnvelope | undefined) => void;
 }
@@ -59,7 +59,7 @@ export class ProcessOpExecutor implements OpExecutor {
    * Bytes buffered in the host per app: pending calls, and messages the runner hasn't read yet. Without a cap, a
    * recursive operation or one that never reads its responses would exhaust the host's memory long before its timeout.
    */
-  readonly #held = new Map<string, number>();
+  readonly #reservedBytes = new Map<string, number>();
   /** The process that takes new runs. */
   #child: Child | undefined;
   /** That process, and retired ones that are finishing their runs. */
@@ -104,7 +104,7 @@ export class ProcessOpExecutor implements OpExecutor {
     if (child !== this.#child) return undefined;
     const { appId, body, params } = message;
     const size = body.length + (params?.length ?? 0);
-    if (!this.#hold(appId, size)) return TOO_MUCH_HELD;
+    if (!this.#reserve(appId, size)) return BUFFER_FULL;
     const id = randomUUID();
     return new Promise(resolve => {
       const abort = () => this.#tearDown(child, failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
@@ -118,7 +118,7 @@ export class ProcessOpExecutor implements OpExecutor {
         this.#killIfDrained(child);
       };
       child.appIds.add(appId);
-      child.runs.set(id, { appId, facade, started: false, callsBegun: undefined, finish });
+      child.runs.set(id, { appId, facade, started: false, callsStarted: undefined, finish });
       void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(appId, size));
     });
   }
@@ -165,8 +165,8 @@ export class ProcessOpExecutor implements OpExecutor {
   #start(): Child {
     const handle = this.#options.spawn();
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
-    const tooLate = () => reject(new Error('op runner child did not become ready'));
-    const bootTimer = setTimeout(tooLate, this.#options.bootTimeoutMs);
+    const onBootTimeout = () => reject(new Error('op runner child did not become ready'));
+    const bootTimer = setTimeout(onBootTimeout, this.#options.bootTimeoutMs);
     const child: Child = { handle, ready, runs: new Map(), appIds: new Set(), turn: undefined };
     this.#live.add(child);
     handle.onMessage(message => {
@@ -177,9 +177,9 @@ export class ProcessOpExecutor implements OpExecutor {
     });
     handle.onExit((code, signal) => {
       clearTimeout(bootTimer);
-      const how = `(code=${code}, signal=${signal})`;
-      reject(new Error(`op runner child exited ${how}`));
-      this.#forget(child, failure(`op runner process exited unexpectedly ${how}`));
+      const exitStatus = `(code=${code}, signal=${signal})`;
+      reject(new Error(`op runner child exited ${exitStatus}`));
+      this.#forget(child, failure(`op runner process exited unexpectedly ${exitStatus}`));
     });
     ready.then(
       () => this.#watchMemory(child),
@@ -201,48 +201,48 @@ export class ProcessOpExecutor implements OpExecutor {
   /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
   async #finish(child: Child, { id, envelope }: Message<'done'>): Promise<void> {
     const run = child.runs.get(id);
-    await run?.callsBegun;
+    await run?.callsStarted;
     run?.finish(readEnvelope(envelope, this.#options));
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
     const run = child.runs.get(id);
     if (!run) return;
-    const answer = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
+    const respond = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
     const { appId } = run;
     const growth = params === undefined ? 0 : measure(params).growth;
-    let held = CALL_SIZE + method.length + (params?.length ?? 0) + growth;
-    if (!this.#hold(appId, held)) return answer(JSON.stringify(TOO_MUCH_HELD));
+    let reserved = CALL_OVERHEAD_BYTES + method.length + (params?.length ?? 0) + growth;
+    if (!this.#reserve(appId, reserved)) return respond(JSON.stringify(BUFFER_FULL));
     try {
       // Start each call in its own event-loop turn. A body can make thousands at once, which would starve the host's
       // windows and the run's own timeout.
-      run.callsBegun = child.turn = nextTurnAfter(child.turn);
-      await run.callsBegun;
+      run.callsStarted = child.turn = nextTurnAfter(child.turn);
+      await run.callsStarted;
       if (child.runs.get(id) !== run) return;
       const envelope = await answerCall(run.facade, method, params, this.#options);
       if (!this.#live.has(child)) return;
       this.#release(appId, growth);
-      held -= growth;
-      // `CALL_SIZE` already covers a normal response: a call that took effect must not be reported as failed.
-      const beyond = Math.max(0, envelope.length - CALL_SIZE);
-      const fits = this.#hold(appId, beyond);
-      if (fits) held += beyond;
-      await answer(fits ? envelope : JSON.stringify(TOO_MUCH_HELD));
+      reserved -= growth;
+      // `CALL_OVERHEAD_BYTES` already covers a normal response: a call that took effect must not be reported as failed.
+      const excess = Math.max(0, envelope.length - CALL_OVERHEAD_BYTES);
+      const fits = this.#reserve(appId, excess);
+      if (fits) reserved += excess;
+      await respond(fits ? envelope : JSON.stringify(BUFFER_FULL));
     } finally {
-      this.#release(appId, held);
+      this.#release(appId, reserved);
     }
   }
 
   /** Reserves bytes from the app's budget. Returns false if they don't fit. */
-  #hold(appId: string, size: number): boolean {
-    const held = (this.#held.get(appId) ?? 0) + size;
-    if (held > this.#options.maxParsedBytes) return false;
-    this.#held.set(appId, held);
+  #reserve(appId: string, size: number): boolean {
+    const reserved = (this.#reservedBytes.get(appId) ?? 0) + size;
+    if (reserved > this.#options.maxParsedBytes) return false;
+    this.#reservedBytes.set(appId, reserved);
     return true;
   }
 
   #release(appId: string, size: number): void {
-    this.#held.set(appId, (this.#held.get(appId) ?? 0) - size);
+    this.#reservedBytes.set(appId, (this.#reservedBytes.get(appId) ?? 0) - size);
   }
 
   /** V8's heap limit doesn't count ArrayBuffers, so poll the resident size as well. */
@@ -277,7 +277,7 @@ async function nextTurnAfter(turn: Promise<void> | undefined): Promise<void> {
 
 const failure = (error: string): OpEnvelope => ({ ok: false, error });
 const APP_REMOVED = failure('the app was removed');
-const TOO_MUCH_HELD = failure('Too many or too large calls are waiting for an answer.');
+const BUFFER_FULL = failure('Too many or too large calls are waiting for an answer.');
 
 function abortText(signal: AbortSignal | undefined): string {
   const reason: unknown = signal?.reason;

@@ -5,15 +5,17 @@ export type SchemaCheck =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };
 
 /** The first validation error in a value. */
-interface Fault {
+interface Violation {
   readonly path: readonly (string | number)[];
   readonly message: string;
 }
-type Validator = (value: unknown) => Fault | undefined;
+type Validator = (value: unknown) => Violation | undefined;
 
 export function validateAgainstSchema(schema: unknown, value: unknown): SchemaCheck {
-  const fault = jsonSchemaToValidator(schema)(value);
-  return fault ? { ok: false, error: `${fault.path.join('.') || '<root>'}: ${fault.message}` } : { ok: true, value };
+  const violation = jsonSchemaToValidator(schema)(value);
+  return violation
+    ? { ok: false, error: `${violation.path.join('.') || '<root>'}: ${violation.message}` }
+    : { ok: true, value };
 }
 
 export function jsonSchemaToValidator(schema: unknown): Validator {
@@ -21,9 +23,9 @@ export function jsonSchemaToValidator(schema: unknown): Validator {
   return make ? make(schema as Record<string, unknown>) : () => undefined;
 }
 
-const expected = (what: string): Fault => ({ path: [], message: `expected ${what}` });
-const atKey = (key: string | number, fault: Fault | undefined): Fault | undefined =>
-  fault && { ...fault, path: [key, ...fault.path] };
+const expected = (what: string): Violation => ({ path: [], message: `expected ${what}` });
+const atKey = (key: string | number, violation: Violation | undefined): Violation | undefined =>
+  violation && { ...violation, path: [key, ...violation.path] };
 
 const simple =
   (type: 'string' | 'number' | 'boolean'): Validator =>
@@ -52,8 +54,8 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       return list => {
         if (!Array.isArray(list)) return expected('array');
         for (const [index, item] of list.entries()) {
-          const fault = atKey(index, check(item));
-          if (fault) return fault;
+          const violation = atKey(index, check(item));
+          if (violation) return violation;
         }
         return undefined;
       };
@@ -69,8 +71,8 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       return record => {
         if (typeof record !== 'object' || record === null || Array.isArray(record)) return expected('object');
         for (const [name, check] of fields) {
-          const fault = Object.hasOwn(record, name) ? atKey(name, check(ownField(record, name))) : undefined;
-          if (fault) return fault;
+          const violation = Object.hasOwn(record, name) ? atKey(name, check(ownField(record, name))) : undefined;
+          if (violation) return violation;
         }
         const missing = needed.find(name => !Object.hasOwn(record, name));
         return missing === undefined ? undefined : { path: [missing], message: 'is required' };

@@ -4,7 +4,7 @@ import type { ContextFunctions, HostFunctions } from '#platform/operations/op-mo
 import { type InstallRuntime, OP_MODULE_RUNTIME_SOURCE } from '#platform/operations/op-module/runtime.ts';
 import { makeValueCodec } from '#platform/operations/op-module/value-codec.ts';
 import type { Json } from './runner-messages.ts';
-import { callSubtle, makeAnswers } from './sandbox-answers.ts';
+import { callSubtle, createSyncFunctions } from './sync-functions.ts';
 
 /** Timeout for evaluating a body's source, which only creates its function. */
 export const SYNC_TIMEOUT_MS = 5000;
@@ -26,9 +26,9 @@ const settled = Promise.resolve();
  * Wraps a host function for the context to call. The work is deferred to a microtask, so that a body calling it with a
  * nearly full stack can't make it overflow halfway through.
  */
-function deferred<Args extends readonly Primitive[]>(act: (...args: Args) => void): (...args: Args) => void {
+function deferred<Args extends readonly Primitive[]>(callback: (...args: Args) => void): (...args: Args) => void {
   return (...args) => {
-    if (args.every(isPrimitive)) void settled.then(() => act(...args));
+    if (args.every(isPrimitive)) void settled.then(() => callback(...args));
   };
 }
 
@@ -40,16 +40,16 @@ export function createBodyContext(body: string, name: string, listener: BodyList
   const context = createContext(constants.DONT_CONTEXTIFY, { codeGeneration: { strings: false, wasm: false } });
   const install = runtime.runInContext(context) as InstallRuntime;
   const timers = new Map<number, NodeJS.Timeout>();
-  const answers = makeAnswers();
-  const crypto = makeCrypto((task, ok, text) => own.settleCrypto(task, ok, text));
+  const syncFunctions = createSyncFunctions();
+  const crypto = makeCrypto((task, ok, text) => contextFunctions.settleCrypto(task, ok, text));
 
-  const own: ContextFunctions = install(
+  const contextFunctions: ContextFunctions = install(
     deferred((run, call, method, params) => listener.onCall(run, call, method, params)),
     deferred((run, envelope) => listener.onDone(run, envelope)),
     deferred((timer, milliseconds, repeat) => {
       const fire = () => {
         if (!repeat) timers.delete(timer);
-        own.fireTimer(timer);
+        contextFunctions.fireTimer(timer);
       };
       timers.set(timer, repeat ? setInterval(fire, milliseconds) : setTimeout(fire, milliseconds));
     }),
@@ -59,10 +59,10 @@ export function createBodyContext(body: string, name: string, listener: BodyList
     }),
     deferred(crypto.start),
     deferred(crypto.drop),
-    (question, first = '', second) => {
+    (functionName, first = '', second) => {
       try {
         if (!isPrimitive(first) || !isPrimitive(second)) throw new TypeError('Only texts can be asked about');
-        return `=${answers[question]?.(first, second)}`;
+        return `=${syncFunctions[functionName]?.(first, second)}`;
       } catch (error) {
         const { name, message } = error as Error;
         return `!${name}:${message}`;
@@ -72,8 +72,8 @@ export function createBodyContext(body: string, name: string, listener: BodyList
 
   const script = new Script(buildOpFunctionSource(body), { filename: `kivo-op:${name}` });
   // `displayErrors` would write a stack trace onto whatever the script throws.
-  own.setBody(script.runInContext(context, { timeout: SYNC_TIMEOUT_MS, displayErrors: false }));
-  return own;
+  contextFunctions.setBody(script.runInContext(context, { timeout: SYNC_TIMEOUT_MS, displayErrors: false }));
+  return contextFunctions;
 }
 
 function makeCrypto(settle: ContextFunctions['settleCrypto']): {

@@ -41,9 +41,9 @@ export class OpSandbox {
 
   #contextFor({ appId, opName, body, codeHash }: SandboxRun): BodyContext {
     const key = `${codeHash}:${OP_MODULE_WRAPPER_VERSION}:${appId}`;
-    const known = this.#contexts.get(key);
-    if (known) return known;
-    const made = createBodyContext(body, `${appId}/${opName}`, {
+    const cached = this.#contexts.get(key);
+    if (cached) return cached;
+    const created = createBodyContext(body, `${appId}/${opName}`, {
       onCall: (run, call, method, params) => void this.#call(run, call, method, params),
       onDone: (id, envelope) => {
         const run = this.#runs.get(id);
@@ -53,8 +53,8 @@ export class OpSandbox {
     });
     const [oldest] = this.#contexts.keys();
     if (oldest !== undefined && this.#contexts.size >= this.#maxCached) this.#contexts.delete(oldest);
-    this.#contexts.set(key, made);
-    return made;
+    this.#contexts.set(key, created);
+    return created;
   }
 
   /** Ignores calls from a finished run, which a leftover timer may still make. */

@@ -7,12 +7,12 @@ export type Effort = (typeof EFFORT_LEVELS)[number];
 /** The effort word that a provider accepts in place of each of our levels. */
 export type EffortMapping = Readonly<Partial<Record<Effort, string>>>;
 
-const effortWord = z.string().max(40).optional();
-const effortMapSchema = z.object({ low: effortWord, medium: effortWord, high: effortWord, xhigh: effortWord });
+const effortName = z.string().max(40).optional();
+const effortMapSchema = z.object({ low: effortName, medium: effortName, high: effortName, xhigh: effortName });
 
 /** Returns null for a stored mapping that is invalid or maps nothing. */
 export function parseEffortMap(text: string | null): EffortMapping | null {
   const { data } = effortMapSchema.safeParse(parseJson(text));
-  const entries = EFFORT_LEVELS.map(level => [level, data?.[level]?.trim()]).filter(([, word]) => word);
+  const entries = EFFORT_LEVELS.map(level => [level, data?.[level]?.trim()]).filter(([, name]) => name);
   return entries.length > 0 ? Object.fromEntries(entries) : null;
 }

@@ -5,20 +5,20 @@ import type { ShardMappingStore } from './shard-router.ts';
 
 /** Stores mappings in the platform database. They never change, so they are cached. */
 export class D1ShardMappingStore implements ShardMappingStore {
-  readonly #known = new Map<string, string>();
+  readonly #cache = new Map<string, string>();
 
   async get(appId: string): Promise<string | undefined> {
-    const known = this.#known.get(appId);
-    if (known !== undefined) return known;
+    const cached = this.#cache.get(appId);
+    if (cached !== undefined) return cached;
     const row = await db.select().from(appShards).where(eq(appShards.appId, appId)).get();
-    if (row) this.#known.set(appId, row.shardId);
+    if (row) this.#cache.set(appId, row.shardId);
     return row?.shardId;
   }
 
   async put(appId: string, shardId: string): Promise<string> {
     await db.insert(appShards).values({ appId, shardId, assignedAt: new Date() }).onConflictDoNothing();
     const stored = await this.get(appId);
-    if (stored === undefined) this.#known.set(appId, shardId);
+    if (stored === undefined) this.#cache.set(appId, shardId);
     return stored ?? shardId;
   }
 

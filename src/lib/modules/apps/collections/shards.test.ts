@@ -36,8 +36,8 @@ test.each([
   [':DB', "invalid KIVO_APP_DATA_SHARDS entry ':DB'"],
   ['default:DB', "may not redefine the reserved 'default' shard"],
   ['s1:A,!s1:B', "duplicate shardId 's1'"],
-])('the list %j is refused', (list, why) => {
-  expect(() => parseShardTopology(list)).toThrow(why);
+])('the list %j is refused', (list, reason) => {
+  expect(() => parseShardTopology(list)).toThrow(reason);
 });
 
 test('a new app goes to the emptiest shard and stays there', async () => {

@@ -12,14 +12,15 @@ const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
 const MAX_QUERY_INDEXES = 32;
 
 /** The 32 hex digits used in a collection's table and index names. Only UUIDs pass, since they go into raw SQL. */
-function digitsOf(collectionId: string): string {
+function hexDigitsOf(collectionId: string): string {
   if (!UUID_RE.test(collectionId)) throw new Error(`invalid collectionId for table name: ${collectionId}`);
   return collectionId.replaceAll('-', '');
 }
 
-export const collectionTable = (collectionId: string): string => `c_${digitsOf(collectionId)}`;
+export const collectionTable = (collectionId: string): string => `c_${hexDigitsOf(collectionId)}`;
 
-export const fieldIndexName = (collectionId: string, field: string): string => `ix_${digitsOf(collectionId)}_${field}`;
+export const fieldIndexName = (collectionId: string, field: string): string =>
+  `ix_${hexDigitsOf(collectionId)}_${field}`;
 
 export function createTableSql(collectionId: string): SQL {
   const columns =
@@ -42,8 +43,8 @@ const withOwnerKey = new WeakMap<Db, Set<string>>();
 
 /** Migrates a table that was created before the `owner_key` column existed. */
 export async function ensureOwnerKeyColumn(collections: Db, collectionId: string): Promise<void> {
-  const known = withOwnerKey.getOrInsertComputed(collections, () => new Set());
-  if (known.has(collectionId)) return;
+  const migrated = withOwnerKey.getOrInsertComputed(collections, () => new Set());
+  if (migrated.has(collectionId)) return;
   const table = collectionTable(collectionId);
   const column = await collections.all(
     sql.raw(`SELECT 1 AS n FROM pragma_table_info('${table}') WHERE name = 'owner_key'`),
@@ -56,8 +57,8 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
       if (!collectMessage(error).toLowerCase().includes('duplicate column')) throw error;
     }
   }
-  await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ixo_${digitsOf(collectionId)} ON ${table} (owner_key)`));
-  known.add(collectionId);
+  await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ixo_${hexDigitsOf(collectionId)} ON ${table} (owner_key)`));
+  migrated.add(collectionId);
 }
 
 /** Concurrent queries would all count the indexes before any of them adds one. */
@@ -75,7 +76,7 @@ export async function ensureCompositeIndex(
 ): Promise<boolean> {
   const [first] = fields;
   if (first === undefined || !fields.every(isIndexableField)) return false;
-  const digits = digitsOf(collectionId);
+  const digits = hexDigitsOf(collectionId);
   const single = fields.length === 1 && !ownerKeyLead;
   const name = single
     ? fieldIndexName(collectionId, first)

@@ -64,8 +64,8 @@ export async function upsertEnvSpec({ tenantId, appId, spec }: EnvSpecToStore): 
       .from(envSpecs)
       .where(and(eq(envSpecs.appId, appId), eq(envSpecs.specHash, specHash)))
       .get();
-  const known = await find();
-  if (known) return known;
+  const existing = await find();
+  if (existing) return existing;
   const now = new Date();
   await db
     .insert(envSpecs)

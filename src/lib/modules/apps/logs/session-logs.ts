@@ -28,7 +28,7 @@ export async function timeAndLog<T>(
   const start = performance.now();
   const log = (status: SessionLogRow['status'], outcome: () => Record<string, unknown>) => {
     const durationMs = Math.round(performance.now() - start);
-    return attemptLog(() => ({ ...entry, status, durationMs, payload: { ...entry.payload, ...outcome() } }));
+    return tryLog(() => ({ ...entry, status, durationMs, payload: { ...entry.payload, ...outcome() } }));
   };
   let result: T;
   try {
@@ -42,7 +42,7 @@ export async function timeAndLog<T>(
 }
 
 /** A logging failure must not make a completed call look failed, or users would repeat it. */
-async function attemptLog(entry: () => SessionLogEntry): Promise<void> {
+async function tryLog(entry: () => SessionLogEntry): Promise<void> {
   try {
     await writeSessionLog(entry());
   } catch (error) {
@@ -64,7 +64,7 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
   // No fsync: every call waits for this write, including read-only calls.
   await writeUnflushed(db.insert(sessionLogs).values(row));
-  if (status === 'error' && concernsOwner(entry)) {
+  if (status === 'error' && shouldNotifyOwner(entry)) {
     const { operation, agentName, error } = entry.payload;
     await notifyAppError({
       ownerId,
@@ -78,7 +78,7 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Excludes errors caused by the caller, and scheduled runs, which report their own failures. */
-const concernsOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
+const shouldNotifyOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
   (kind === 'operation.call' || kind === 'agent.invocation') &&
   !sessionId.startsWith('sched-') &&
   payload.errorClass !== 'expected';

@@ -86,10 +86,10 @@ async function findSession(sessionId: string): Promise<SessionRecord | undefined
 /** The session, if the viewer may see it. */
 export async function loadSessionForViewer(viewer: Viewer, sessionId: string): Promise<SessionRecord | null> {
   const session = await findSession(sessionId);
-  return session && maySee(viewer, session) ? session : null;
+  return session && canView(viewer, session) ? session : null;
 }
 
-function maySee(viewer: Viewer, { kind, userId, guestId, ownerId }: SessionRecord): boolean {
+function canView(viewer: Viewer, { kind, userId, guestId, ownerId }: SessionRecord): boolean {
   if (viewer.kind === 'guest') return kind === 'runtime' && guestId === viewer.guestId;
   const { id, role } = viewer.user;
   if (role === 'admin') return true;
@@ -136,7 +136,7 @@ async function latest(tenantId: string, appId: string, kind: SessionKind, owner?
   return (await listSessions(tenantId, appId, kind, owner, { limit: 1 }))[0] ?? null;
 }
 
-const openings = new KeyedQueue();
+const openQueue = new KeyedQueue();
 
 /** Serialized, so that concurrent calls get the same session instead of creating two. */
 function latestOrNew(
@@ -146,7 +146,7 @@ function latestOrNew(
   owner: SessionOwner | undefined,
   fresh: () => NewSession,
 ): Promise<SessionRecord> {
-  return openings.run(
+  return openQueue.run(
     `${kind}:${appId}`,
     async () =>
       (await latest(tenantId, appId, kind, owner)) ?? createSession(tenantId, appId, { ...owner, ...fresh(), kind }),
@@ -189,16 +189,16 @@ export async function ensureDeviceSession(
   sessionId: string,
 ): Promise<SessionRecord | null> {
   if (viewer.kind !== 'user') return null;
-  const known = await loadSessionForViewer(viewer, sessionId);
-  if (known) return known.appId === appId ? known : null;
+  const existing = await loadSessionForViewer(viewer, sessionId);
+  if (existing) return existing.appId === appId ? existing : null;
   if (!DEVICE_SESSION_ID_RE.test(sessionId)) return null;
   const anchor = { id: sessionId, ownerId: tenantId, appId, userId: viewer.user.id, kind: 'device' } as const;
   await db
     .insert(sessions)
     .values({ ...anchor, createdAt: new Date() })
     .onConflictDoNothing();
-  const made = await loadSessionForViewer(viewer, sessionId);
-  return made?.appId === appId && made.kind === 'device' ? made : null;
+  const created = await loadSessionForViewer(viewer, sessionId);
+  return created?.appId === appId && created.kind === 'device' ? created : null;
 }
 
 /** Cascades to the session's share links, transcripts and logs. */

@@ -21,8 +21,8 @@ export function designProposalsOfBlock(block: TranscriptBlock): DesignProposals 
 export const proposalKey = ({ options }: DesignProposals): string =>
   options
     .map(({ id, name, design, arrangement, nav, main = [], palette, accent }) => {
-      const colours = [palette?.hue, palette?.mood, palette?.appearance ?? 'light', accent];
-      return [id, name, design, arrangement, nav, main.length, ...colours].join(':');
+      const colors = [palette?.hue, palette?.mood, palette?.appearance ?? 'light', accent];
+      return [id, name, design, arrangement, nav, main.length, ...colors].join(':');
     })
     .join('|');
 

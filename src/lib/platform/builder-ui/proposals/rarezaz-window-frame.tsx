@@ -12,7 +12,7 @@ export interface RarezazWindowFrameProps {
 }
 
 /** Moves the app's toolbar or sidebar out from under the traffic lights. */
-const CLEAR_OF_LIGHTS = '[--titlebar-inset:72px] **:data-[kivo-side-panel=left]:pt-[44px]';
+const WINDOW_CONTROLS_INSET = '[--titlebar-inset:72px] **:data-[kivo-side-panel=left]:pt-[44px]';
 
 /** A mock desktop window around a preview. */
 export function RarezazWindowFrame(props: RarezazWindowFrameProps): ReactNode {
@@ -34,7 +34,9 @@ export function RarezazWindowFrame(props: RarezazWindowFrameProps): ReactNode {
         ) : (
           <TrafficLights className={lights === 'unified' ? 'top-[20px] left-[20px]' : 'top-[10px] left-[10px]'} />
         )}
-        <div className={mergeClassNames('min-h-0 flex-1 overflow-auto', titleBar !== 'native' && CLEAR_OF_LIGHTS)}>
+        <div
+          className={mergeClassNames('min-h-0 flex-1 overflow-auto', titleBar !== 'native' && WINDOW_CONTROLS_INSET)}
+        >
           {children}
         </div>
       </div>
@@ -45,10 +47,10 @@ export function RarezazWindowFrame(props: RarezazWindowFrameProps): ReactNode {
 function TrafficLights({ className }: { readonly className: string }): ReactNode {
   return (
     <div aria-hidden="true" className={`absolute z-50 flex gap-[7px] ${className}`}>
-      {['#ff5f57', '#febc2e', '#28c840'].map(colour => (
+      {['#ff5f57', '#febc2e', '#28c840'].map(color => (
         <span
-          key={colour}
-          style={{ backgroundColor: colour }}
+          key={color}
+          style={{ backgroundColor: color }}
           className="inset-ring inset-ring-black/10 size-[12px] rounded-full"
         />
       ))}

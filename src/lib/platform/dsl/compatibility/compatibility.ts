@@ -86,9 +86,10 @@ export function isCompatible(requires: SpecRequirements, host: HostCapabilities)
     missing.push({ kind: 'envelope', name: requires.envelope || '(none)' });
   }
   for (const [name, needed] of Object.entries(requires.components)) {
-    const drawn = ownField(host.components, name);
-    if (drawn === undefined) missing.push({ kind: 'component', name });
-    else if (drawn < needed) missing.push({ kind: 'component', name, detail: `needs v${needed}, host has v${drawn}` });
+    const supported = ownField(host.components, name);
+    if (supported === undefined) missing.push({ kind: 'component', name });
+    else if (supported < needed)
+      missing.push({ kind: 'component', name, detail: `needs v${needed}, host has v${supported}` });
   }
   for (const [kind, list] of LISTS) {
     for (const name of requires[list]) if (!host[list].includes(name)) missing.push({ kind, name });

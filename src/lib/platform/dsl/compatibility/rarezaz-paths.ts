@@ -15,19 +15,19 @@ export interface RarezazSchemaPaths {
 const MAX_DEPTH = 3;
 
 /** The schemas that describe the same value: a wrapper's inner schema, a union's options. */
-const samePlace = (schema: z.core.$ZodType) =>
+const unwrap = (schema: z.core.$ZodType) =>
   innerSchemas(schema).flatMap(([inner, step]) => (step === undefined ? [inner] : []));
 
-function wordsOf(schema: z.core.$ZodType): string[] {
+function enumValuesOf(schema: z.core.$ZodType): string[] {
   const def = defOf(schema);
   if (def.type === 'enum') return Object.values(def.entries).map(String);
   if (def.type === 'literal') return def.values.filter(value => typeof value === 'string');
-  return samePlace(schema).flatMap(wordsOf);
+  return unwrap(schema).flatMap(enumValuesOf);
 }
 
 function fieldsOf(schema: z.core.$ZodType): [string, z.core.$ZodType][] {
   const def = defOf(schema);
-  return def.type === 'object' ? Object.entries(def.shape) : samePlace(schema).flatMap(fieldsOf);
+  return def.type === 'object' ? Object.entries(def.shape) : unwrap(schema).flatMap(fieldsOf);
 }
 
 let schemaPaths: RarezazSchemaPaths | undefined;
@@ -37,19 +37,19 @@ export function rarezazSchemaPaths(): RarezazSchemaPaths {
   if (schemaPaths) return schemaPaths;
   const fields: string[] = [];
   const enumFields: string[] = [];
-  const words: string[] = [];
+  const valuePaths: string[] = [];
   const collect = (schema: z.core.$ZodType, prefix: string) => {
     for (const [name, field] of fieldsOf(schema)) {
       const path = prefix + name;
       fields.push(path);
-      const own = wordsOf(field);
-      if (own.length > 0) enumFields.push(path);
+      const enumValues = enumValuesOf(field);
+      if (enumValues.length > 0) enumFields.push(path);
       else collect(field, `${path}.`);
-      words.push(...own.map(word => `${path}.${word}`));
+      valuePaths.push(...enumValues.map(value => `${path}.${value}`));
     }
   };
   collect(AppRarezazSchema, '');
-  schemaPaths = { fields: fields.sort(), enumFields: enumFields.sort(), all: [...fields, ...words].sort() };
+  schemaPaths = { fields: fields.sort(), enumFields: enumFields.sort(), all: [...fields, ...valuePaths].sort() };
   return schemaPaths;
 }
 

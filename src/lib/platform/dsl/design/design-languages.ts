@@ -17,10 +17,10 @@ export interface ThemeFonts {
 /** The fonts of a theme: its own, else those of its design language. Curated presets keep their own typography. */
 export function resolveThemeFonts(theme: AppTheme | undefined): ThemeFonts {
   const curated = theme && theme.preset !== 'custom' && theme.preset !== 'default';
-  const brought = curated ? undefined : getDesign(theme?.design)?.fonts;
+  const designFonts = curated ? undefined : getDesign(theme?.design)?.fonts;
   return {
-    fontId: theme?.fontId ?? brought?.fontId,
-    displayFontId: theme?.displayFontId ?? brought?.displayFontId,
+    fontId: theme?.fontId ?? designFonts?.fontId,
+    displayFontId: theme?.displayFontId ?? designFonts?.displayFontId,
   };
 }
 

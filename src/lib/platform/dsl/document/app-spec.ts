@@ -4,7 +4,7 @@ import { AppAccessSchema } from './access-schema.ts';
 import { AgentSchema } from './agents.ts';
 import { AppMetaSchema } from './app-meta.ts';
 import { DataSchema } from './data.ts';
-import { overnestedField } from './nesting.ts';
+import { tooDeeplyNestedField } from './nesting.ts';
 import { AppOperationSpecSchema } from './operations.ts';
 import { ScheduleSchema } from './schedules.ts';
 import { SessionSchema } from './session.ts';
@@ -49,9 +49,9 @@ export const AppSpecSchema = {
   fields: Envelope.shape,
 
   safeParse(value: unknown): SpecParseResult {
-    const overnested = overnestedField(value);
-    if (overnested !== undefined) {
-      return refused([{ code: 'custom', path: [overnested], message: 'Nested too deeply' }]);
+    const tooDeep = tooDeeplyNestedField(value);
+    if (tooDeep !== undefined) {
+      return refused([{ code: 'custom', path: [tooDeep], message: 'Nested too deeply' }]);
     }
     const result = Envelope.safeParse(value);
     return result.success ? result : refused(result.error.issues);

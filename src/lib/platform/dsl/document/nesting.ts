@@ -7,12 +7,12 @@ import { isPlainRecord } from '#base/records.ts';
 const MAX_LEVELS = 400;
 
 /** The first field of a document that nests too deeply to be read, if any. */
-export function overnestedField(document: unknown): string | undefined {
+export function tooDeeplyNestedField(document: unknown): string | undefined {
   if (!isPlainRecord(document)) return undefined;
-  return Object.keys(document).find(name => nestsBeyond(document[name], MAX_LEVELS));
+  return Object.keys(document).find(name => nestsDeeperThan(document[name], MAX_LEVELS));
 }
 
-function nestsBeyond(value: unknown, levels: number): boolean {
+function nestsDeeperThan(value: unknown, levels: number): boolean {
   if (typeof value !== 'object' || value === null) return false;
-  return levels === 0 || Object.values(value).some(item => nestsBeyond(item, levels - 1));
+  return levels === 0 || Object.values(value).some(item => nestsDeeperThan(item, levels - 1));
 }

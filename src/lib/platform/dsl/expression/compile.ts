@@ -51,9 +51,9 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
   Binary: ({ op, left, right }, inner) => OPERATORS[op](inner(left), inner(right)),
   Ternary: ({ cond, then, else: other }, inner) => {
     const test = inner(cond);
-    const yes = inner(then);
-    const no = inner(other);
-    return (context, self) => (test(context, self) ? yes(context, self) : no(context, self));
+    const whenTrue = inner(then);
+    const whenFalse = inner(other);
+    return (context, self) => (test(context, self) ? whenTrue(context, self) : whenFalse(context, self));
   },
   Pipe: ({ left, filter }, inner) => {
     const value = inner(left);

@@ -101,8 +101,8 @@ function filterByField(list: readonly unknown[], field: unknown, op: unknown, va
     });
   }
   if (typeof op !== 'string' || !Object.hasOwn(COMPARISONS, op)) return [];
-  const holds = COMPARISONS[op as Comparison];
-  return list.filter(item => holds(read(item), value));
+  const compare = COMPARISONS[op as Comparison];
+  return list.filter(item => compare(read(item), value));
 }
 
 export const FILTERS: ReadonlyMap<string, (value: unknown) => unknown> = new Map([
@@ -123,10 +123,10 @@ const numberFormat = once(() => new Intl.NumberFormat());
 const dateFormat = once(() => new Intl.DateTimeFormat());
 
 function once<T>(make: () => T): () => T {
-  let made: T | undefined;
+  let cached: T | undefined;
   return () => {
-    made ??= make();
-    return made;
+    cached ??= make();
+    return cached;
   };
 }
 

@@ -23,7 +23,7 @@ export function tokenize(source: string): Token[] {
   const tokens: Token[] = [];
   let at = 0;
 
-  const take = (type: TokenType, value: string, end = at + value.length) => {
+  const emit = (type: TokenType, value: string, end = at + value.length) => {
     tokens.push({ type, value, pos: at });
     at = end;
   };
@@ -33,15 +33,15 @@ export function tokenize(source: string): Token[] {
     if (SPACE.includes(char)) at++;
     else if (char === '"' || char === "'") {
       const { text, end } = readString(source, at);
-      take('STRING', text, end);
-    } else if (char >= '0' && char <= '9') take('NUMBER', run(NUMBER, source, at));
-    else if (IDENT_START.test(char)) take('IDENT', run(IDENT, source, at));
-    else if (PAIRS.has(source.slice(at, at + 2))) take('OP', source.slice(at, at + 2));
-    else if (OPERATORS.includes(char)) take('OP', char);
-    else if (PUNCTUATION.includes(char)) take('PUNCT', char);
+      emit('STRING', text, end);
+    } else if (char >= '0' && char <= '9') emit('NUMBER', run(NUMBER, source, at));
+    else if (IDENT_START.test(char)) emit('IDENT', run(IDENT, source, at));
+    else if (PAIRS.has(source.slice(at, at + 2))) emit('OP', source.slice(at, at + 2));
+    else if (OPERATORS.includes(char)) emit('OP', char);
+    else if (PUNCTUATION.includes(char)) emit('PUNCT', char);
     else throw new ExpressionError(`Unexpected character '${String.fromCodePoint(source.codePointAt(at) ?? 0)}'`, at);
   }
-  take('EOF', '');
+  emit('EOF', '');
   return tokens;
 }
 

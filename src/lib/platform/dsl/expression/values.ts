@@ -65,10 +65,10 @@ export const COMPARISONS: Readonly<Record<Comparison, (left: unknown, right: unk
 };
 
 /** Two strings compare by code units, everything else as numbers. Lists and records count as their text forms. */
-function ordered(left: unknown, right: unknown, holds: <T extends string | number>(a: T, b: T) => boolean): boolean {
+function ordered(left: unknown, right: unknown, compare: <T extends string | number>(a: T, b: T) => boolean): boolean {
   const a = isObject(left) ? toText(left) : left;
   const b = isObject(right) ? toText(right) : right;
-  return typeof a === 'string' && typeof b === 'string' ? holds(a, b) : holds(toNumber(a), toNumber(b));
+  return typeof a === 'string' && typeof b === 'string' ? compare(a, b) : compare(toNumber(a), toNumber(b));
 }
 
 function isObject(value: unknown): value is object {

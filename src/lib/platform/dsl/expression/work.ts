@@ -7,16 +7,16 @@ const MAX_ELEMENTS = 5_000_000;
 /** Strings count too, since `json` and "+" can build them from anything. */
 const CHARACTERS_PER_ELEMENT = 16;
 
-let running = 0;
-let left = 0;
+let depth = 0;
+let remaining = 0;
 
 /** Nested evaluations, such as the parameters of a query being read, share the outer budget. */
 export function startWork(): void {
-  if (running++ === 0) left = MAX_ELEMENTS;
+  if (depth++ === 0) remaining = MAX_ELEMENTS;
 }
 
 export function endWork(): void {
-  running--;
+  depth--;
 }
 
 /**
@@ -24,11 +24,11 @@ export function endWork(): void {
  * charges work that costs more than the value's size.
  */
 export function spend<T>(value: T, extra = 0): T {
-  if (running > 0) {
-    left -= extra;
-    if (typeof value === 'string') left -= value.length / CHARACTERS_PER_ELEMENT;
-    else if (Array.isArray(value)) left -= value.length;
-    if (left < 0) throw new ExpressionError('Expression goes through too many elements');
+  if (depth > 0) {
+    remaining -= extra;
+    if (typeof value === 'string') remaining -= value.length / CHARACTERS_PER_ELEMENT;
+    else if (Array.isArray(value)) remaining -= value.length;
+    if (remaining < 0) throw new ExpressionError('Expression goes through too many elements');
   }
   return value;
 }

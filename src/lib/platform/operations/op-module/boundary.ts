@@ -15,7 +15,7 @@ export interface HostFunctions {
 }
 
 /** Calls `compute` and rethrows its errors as errors of the context's realm. */
-export type Ask = (name: string, first?: string, second?: string) => string;
+export type CallSync = (name: string, first?: string, second?: string) => string;
 
 /** The functions the host may call inside the context. They never throw or return a value. */
 export interface ContextFunctions {

@@ -25,7 +25,7 @@ export type InstallRuntime = (
   compute: HostFunctions['compute'],
 ) => ContextFunctions;
 
-const parts = {
+const INSTALLERS = {
   installRuns,
   installTimers,
   installTextCodecs,
@@ -36,15 +36,15 @@ const parts = {
   refuseLostFilter,
 };
 
-function installGlobals(own: typeof parts): InstallRuntime {
+function installGlobals(installers: typeof INSTALLERS): InstallRuntime {
   function closeLeaks(): void {
     // Stack traces are formatted by a host function, which can throw a host error. V8 captures no stack when the limit
     // isn't a number.
     Object.defineProperty(Error, 'stackTraceLimit', { value: undefined, writable: false, configurable: false });
     Reflect.deleteProperty(globalThis, 'WebAssembly');
     // V8's built-in console retains its arguments for the inspector. Replace it with no-ops.
-    const quiet = Object.fromEntries(Object.getOwnPropertyNames(console).map(name => [name, () => {}]));
-    setGlobal('console', quiet);
+    const noopConsole = Object.fromEntries(Object.getOwnPropertyNames(console).map(name => [name, () => {}]));
+    setGlobal('console', noopConsole);
     // V8 runs cleanup callbacks outside any run, so one that throws would crash the process.
     const { prototype } = FinalizationRegistry;
     const { construct } = Reflect;
@@ -61,10 +61,10 @@ function installGlobals(own: typeof parts): InstallRuntime {
   }
 
   /** Wraps a callback so that it can't throw into the host. */
-  function catchAll<Args extends unknown[]>(act: (...args: Args) => unknown): (...args: Args) => void {
+  function catchAll<Args extends unknown[]>(callback: (...args: Args) => unknown): (...args: Args) => void {
     return (...args) => {
       try {
-        act(...args);
+        callback(...args);
       } catch {
         // No caller is left to report to, and inspecting the value could run the body's code.
       }
@@ -75,33 +75,33 @@ function installGlobals(own: typeof parts): InstallRuntime {
     const { slice, indexOf } = String.prototype;
     const { apply } = Reflect;
 
-    const ask = (name: string, first?: string, second?: string): string => {
-      let answer: string;
+    const callSync = (name: string, first?: string, second?: string): string => {
+      let result: string;
       try {
-        answer = compute(name, first, second);
+        result = compute(name, first, second);
       } catch {
         // Only a stack overflow gets here. That error belongs to the host's realm, so it must not reach the body.
         throw new RangeError('Maximum call stack size exceeded');
       }
-      if (answer[0] === '=') return apply(slice, answer, [1]);
-      const colon = apply(indexOf, answer, [':']);
-      const error = new Error(apply(slice, answer, [colon + 1]));
-      error.name = apply(slice, answer, [1, colon]);
+      if (result[0] === '=') return apply(slice, result, [1]);
+      const colon = apply(indexOf, result, [':']);
+      const error = new Error(apply(slice, result, [colon + 1]));
+      error.name = apply(slice, result, [1, colon]);
       throw error;
     };
 
     closeLeaks();
-    const timers = own.installTimers(startTimer, stopTimer);
-    const crypto = own.installCrypto(ask, startCrypto, dropKey, own.makeValueCodec);
+    const timers = installers.installTimers(startTimer, stopTimer);
+    const crypto = installers.installCrypto(callSync, startCrypto, dropKey, installers.makeValueCodec);
     const globals: SafeGlobals = {
       ...timers.globals,
       ...crypto.globals,
-      ...own.installTextCodecs(ask),
-      ...own.installUrls(ask),
-      structuredClone: own.makeStructuredClone(),
+      ...installers.installTextCodecs(callSync),
+      ...installers.installUrls(callSync),
+      structuredClone: installers.makeStructuredClone(),
     };
     for (const [name, value] of Object.entries(globals)) setGlobal(name, value);
-    const runs = own.installRuns(callHost, finishRun, own.refuseLostFilter);
+    const runs = installers.installRuns(callHost, finishRun, installers.refuseLostFilter);
     return {
       setBody: runs.setBody,
       startRun: catchAll(runs.startRun),
@@ -113,13 +113,13 @@ function installGlobals(own: typeof parts): InstallRuntime {
 }
 
 /** Captured before the body can replace them. */
-const CAPTURED =
+const CAPTURED_GLOBALS =
   'Array, ArrayBuffer, BigInt, Boolean, DataView, Date, Error, FinalizationRegistry, JSON, Map, Number, Object, ' +
   'Promise, Proxy, RangeError, Reflect, RegExp, Set, String, Symbol, TypeError, Uint8Array, WeakMap, WeakRef, WeakSet';
 
 /** Evaluates to an `InstallRuntime`. */
 export const OP_MODULE_RUNTIME_SOURCE = `(() => {
 'use strict';
-const { ${CAPTURED} } = globalThis;
-return (${installGlobals})({${Object.entries(parts).map(([name, part]) => `\n${name}: ${part}`)}});
+const { ${CAPTURED_GLOBALS} } = globalThis;
+return (${installGlobals})({${Object.entries(INSTALLERS).map(([name, installer]) => `\n${name}: ${installer}`)}});
 })()`;

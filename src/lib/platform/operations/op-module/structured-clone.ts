@@ -9,50 +9,50 @@ export function makeStructuredClone(): (value: unknown, options?: { transfer?: I
   }
 
   /** Creates the empty copy of an object. `fill` runs after the copy is registered, so cycles work. */
-  function begin(value: object, copy: (part: unknown) => unknown): { made: object; fill?: () => void } {
+  function begin(value: object, copy: (part: unknown) => unknown): { clone: object; fill?: () => void } {
     if (Array.isArray(value)) {
-      const made = new Array(value.length);
-      return { made, fill: () => fillFields(value, made, copy) };
+      const clone = new Array(value.length);
+      return { clone, fill: () => fillFields(value, clone, copy) };
     }
-    if (value instanceof Date) return { made: new Date(value.getTime()) };
-    if (value instanceof RegExp) return { made: new RegExp(value.source, value.flags) };
+    if (value instanceof Date) return { clone: new Date(value.getTime()) };
+    if (value instanceof RegExp) return { clone: new RegExp(value.source, value.flags) };
     if (value instanceof Boolean || value instanceof Number || value instanceof String || value instanceof BigInt) {
-      return { made: Object(value.valueOf()) };
+      return { clone: Object(value.valueOf()) };
     }
-    if (value instanceof ArrayBuffer) return { made: value.slice(0) };
+    if (value instanceof ArrayBuffer) return { clone: value.slice(0) };
     if (ArrayBuffer.isView(value)) {
       const View = value.constructor as new (buffer: unknown, offset: number, length: number) => object;
       const length = value instanceof DataView ? value.byteLength : (value as Uint8Array).length;
-      return { made: new View(copy(value.buffer), value.byteOffset, length) };
+      return { clone: new View(copy(value.buffer), value.byteOffset, length) };
     }
     if (value instanceof Map) {
-      const made = new Map();
+      const clone = new Map();
       return {
-        made,
+        clone,
         fill: () => {
-          for (const [key, part] of [...value]) made.set(copy(key), copy(part));
+          for (const [key, part] of [...value]) clone.set(copy(key), copy(part));
         },
       };
     }
     if (value instanceof Set) {
-      const made = new Set();
+      const clone = new Set();
       return {
-        made,
+        clone,
         fill: () => {
-          for (const part of [...value]) made.add(copy(part));
+          for (const part of [...value]) clone.add(copy(part));
         },
       };
     }
     if (Error.isError(value)) {
       const Kind = ERRORS.find(kind => kind.name === value.name) ?? Error;
-      const made = new Kind(value.message);
-      return { made, fill: () => Object.hasOwn(value, 'cause') && Object.assign(made, { cause: copy(value.cause) }) };
+      const clone = new Kind(value.message);
+      return { clone, fill: () => Object.hasOwn(value, 'cause') && Object.assign(clone, { cause: copy(value.cause) }) };
     }
     if (value instanceof Promise || value instanceof WeakMap || value instanceof WeakSet || value instanceof WeakRef) {
       return refuse(value);
     }
-    const made = {};
-    return { made, fill: () => fillFields(value, made, copy) };
+    const clone = {};
+    return { clone, fill: () => fillFields(value, clone, copy) };
   }
 
   function fillFields(from: object, to: object, copy: (part: unknown) => unknown): void {
@@ -68,15 +68,15 @@ export function makeStructuredClone(): (value: unknown, options?: { transfer?: I
       if (typeof part === 'function' || typeof part === 'symbol') return refuse(part);
       if (typeof part !== 'object' || part === null) return part;
       if (!copies.has(part)) {
-        const { made, fill } = begin(part, copy);
-        copies.set(part, made);
+        const { clone, fill } = begin(part, copy);
+        copies.set(part, clone);
         fill?.();
       }
       return copies.get(part);
     };
-    const made = copy(value);
+    const clone = copy(value);
     // Transferred buffers were copied above; detaching them now is indistinguishable from a real transfer.
     for (const buffer of options?.transfer ?? []) buffer.transfer();
-    return made;
+    return clone;
   };
 }

@@ -1,9 +1,11 @@
-import type { Ask, SafeGlobals } from './boundary.ts';
+import type { CallSync, SafeGlobals } from './boundary.ts';
 
 type Bytes = ArrayBuffer | ArrayBufferView<ArrayBuffer>;
 
 /** Text encoding globals. Bytes cross the boundary as Base64 and are rebuilt inside the context. */
-export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | 'TextDecoder' | 'atob' | 'btoa'> {
+export function installTextCodecs(
+  callSync: CallSync,
+): Pick<SafeGlobals, 'TextEncoder' | 'TextDecoder' | 'atob' | 'btoa'> {
   const { fromBase64 } = Uint8Array;
   let streams = 0;
 
@@ -19,15 +21,15 @@ export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | '
     }
 
     encode(text = ''): Uint8Array<ArrayBuffer> {
-      return fromBase64(ask('encode', `${text}`));
+      return fromBase64(callSync('encode', `${text}`));
     }
 
     encodeInto(text: string, target: Uint8Array): { read: number; written: number } {
-      const whole = `${text}`;
-      const bytes = this.encode(whole);
+      const input = `${text}`;
+      const bytes = this.encode(input);
       if (bytes.length <= target.length) {
         target.set(bytes);
-        return { read: whole.length, written: bytes.length };
+        return { read: input.length, written: bytes.length };
       }
       // Don't write a partial character: step back over UTF-8 continuation bytes.
       let written = target.length;
@@ -46,7 +48,7 @@ export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | '
     #stream = 0;
 
     constructor(label = 'utf-8', options: { fatal?: boolean; ignoreBOM?: boolean } = {}) {
-      this.encoding = ask('encoding', `${label}`);
+      this.encoding = callSync('encoding', `${label}`);
       this.fatal = !!options.fatal;
       this.ignoreBOM = !!options.ignoreBOM;
     }
@@ -55,16 +57,16 @@ export function installTextCodecs(ask: Ask): Pick<SafeGlobals, 'TextEncoder' | '
       const { encoding, fatal, ignoreBOM } = this;
       const more = !!options.stream;
       if (more) this.#stream ||= ++streams;
-      const how = JSON.stringify({ encoding, fatal, ignoreBOM, stream: this.#stream, more });
+      const decodeOptions = JSON.stringify({ encoding, fatal, ignoreBOM, stream: this.#stream, more });
       if (!more) this.#stream = 0;
-      return ask('decode', how, source === undefined ? '' : bytesOf(source).toBase64());
+      return callSync('decode', decodeOptions, source === undefined ? '' : bytesOf(source).toBase64());
     }
   }
 
   return {
     TextEncoder,
     TextDecoder,
-    atob: (text: string) => ask('atob', `${text}`),
-    btoa: (text: string) => ask('btoa', `${text}`),
+    atob: (text: string) => callSync('atob', `${text}`),
+    btoa: (text: string) => callSync('btoa', `${text}`),
   };
 }

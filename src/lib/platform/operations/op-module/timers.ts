@@ -27,11 +27,11 @@ export function installTimers(
   }
 
   function clear(timer: unknown): void {
-    const known = Number(timer);
-    if (!timers[known]) return;
-    delete timers[known];
+    const id = Number(timer);
+    if (!timers[id]) return;
+    delete timers[id];
     try {
-      stopTimer(known);
+      stopTimer(id);
     } catch {
       // A stack overflow, whose host error must not reach the body. `fireTimer` ignores the cleared timer anyway.
     }

@@ -1,9 +1,9 @@
-import type { Ask, SafeGlobals } from './boundary.ts';
+import type { CallSync, SafeGlobals } from './boundary.ts';
 
 type Pair = [string, string];
 
 /** `URL` and `URLSearchParams`. The host parses and serializes strings; the objects are created in the context. */
-export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParams'> {
+export function installUrls(callSync: CallSync): Pick<SafeGlobals, 'URL' | 'URLSearchParams'> {
   const { parse, stringify } = JSON;
   let changed: (params: URLSearchParams, listener: (query: string) => void) => void;
   let reload: (params: URLSearchParams, query: string) => void;
@@ -17,12 +17,12 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
         params.#listener = listener;
       };
       reload = (params, query) => {
-        params.#pairs = parse(ask('parse-query', query));
+        params.#pairs = parse(callSync('parse-query', query));
       };
     }
 
     constructor(init: unknown = '') {
-      if (typeof init !== 'object' || init === null) this.#pairs = parse(ask('parse-query', `${init}`));
+      if (typeof init !== 'object' || init === null) this.#pairs = parse(callSync('parse-query', `${init}`));
       else {
         const entries = Symbol.iterator in init ? [...(init as Iterable<Iterable<unknown>>)] : Object.entries(init);
         this.#pairs = entries.map(entry => {
@@ -64,7 +64,7 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
       this.#change(others.toSpliced(at < 0 ? others.length : at, 0, [`${name}`, `${value}`]));
     }
     sort(): void {
-      this.#change(this.#pairs.toSorted((one, other) => (one[0] < other[0] ? -1 : one[0] > other[0] ? 1 : 0)));
+      this.#change(this.#pairs.toSorted((a, b) => (a[0] < b[0] ? -1 : a[0] > b[0] ? 1 : 0)));
     }
     forEach(callback: (value: string, name: string, params: URLSearchParams) => void, self?: unknown): void {
       for (const [name, value] of this.#pairs) callback.call(self, value, name, this);
@@ -82,7 +82,7 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
       return this.entries();
     }
     toString(): string {
-      return ask('write-query', stringify(this.#pairs));
+      return callSync('write-query', stringify(this.#pairs));
     }
   }
 
@@ -95,7 +95,7 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
     static {
       const part = (name: string): PropertyDescriptor => ({
         get(this: URL) {
-          return ask('url-part', this.#href, name);
+          return callSync('url-part', this.#href, name);
         },
         enumerable: true,
         configurable: true,
@@ -105,14 +105,14 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
         Object.defineProperty(URL.prototype, name, {
           ...part(name),
           set(this: URL, value: unknown) {
-            this.#move(ask('url-change', this.#href, stringify([name, `${value}`])));
+            this.#move(callSync('url-change', this.#href, stringify([name, `${value}`])));
           },
         });
       }
     }
 
     constructor(address: string | URL, base?: string | URL) {
-      this.#href = ask('url', `${address}`, base === undefined ? undefined : `${base}`);
+      this.#href = callSync('url', `${address}`, base === undefined ? undefined : `${base}`);
     }
 
     static canParse(address: string | URL, base?: string | URL): boolean {
@@ -128,20 +128,20 @@ export function installUrls(ask: Ask): Pick<SafeGlobals, 'URL' | 'URLSearchParam
 
     #move(href: string): void {
       this.#href = href;
-      if (this.#params) reload(this.#params, ask('url-part', href, 'search'));
+      if (this.#params) reload(this.#params, callSync('url-part', href, 'search'));
     }
 
     get href(): string {
       return this.#href;
     }
     set href(address: string) {
-      this.#move(ask('url', `${address}`));
+      this.#move(callSync('url', `${address}`));
     }
     get searchParams(): URLSearchParams {
       if (!this.#params) {
-        this.#params = new URLSearchParams(ask('url-part', this.#href, 'search'));
+        this.#params = new URLSearchParams(callSync('url-part', this.#href, 'search'));
         changed(this.#params, query => {
-          this.#href = ask('url-change', this.#href, stringify(['search', query]));
+          this.#href = callSync('url-change', this.#href, stringify(['search', query]));
         });
       }
       return this.#params;

@@ -1,7 +1,7 @@
-import type { Ask, ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
+import type { CallSync, ContextFunctions, HostFunctions, SafeGlobals } from './boundary.ts';
 import type { makeValueCodec as MakeValueCodec, ValueCodec } from './value-codec.ts';
 
-interface KeyFacts {
+interface KeyMetadata {
   readonly id: number;
   readonly type: string;
   readonly extractable: boolean;
@@ -11,7 +11,7 @@ interface KeyFacts {
 
 /** The `crypto` global. Keys stay in the host; a body only holds numeric handles that it can't forge. */
 export function installCrypto(
-  ask: Ask,
+  callSync: CallSync,
   startCrypto: HostFunctions['startCrypto'],
   dropKey: HostFunctions['dropKey'],
   makeValueCodec: typeof MakeValueCodec,
@@ -34,11 +34,11 @@ export function installCrypto(
       codec = makeValueCodec(
         (value): value is CryptoKey => #id in value,
         key => key.#id,
-        facts => new CryptoKey(facts as KeyFacts),
+        metadata => new CryptoKey(metadata as KeyMetadata),
       );
     }
 
-    constructor({ id, type, extractable, algorithm, usages }: KeyFacts) {
+    constructor({ id, type, extractable, algorithm, usages }: KeyMetadata) {
       this.#id = id;
       this.type = type;
       this.extractable = extractable;
@@ -49,7 +49,7 @@ export function installCrypto(
   }
 
   const subtle: Record<string, (...args: unknown[]) => Promise<unknown>> = {};
-  for (const method of ask('crypto-methods').split(' ')) {
+  for (const method of callSync('crypto-methods').split(' ')) {
     subtle[method] = (...args) =>
       new Promise((resolve, reject) => {
         const packed = codec.write(args);
@@ -78,10 +78,10 @@ export function installCrypto(
         getRandomValues<Target extends ArrayBufferView<ArrayBuffer>>(target: Target): Target {
           if (!ArrayBuffer.isView(target)) throw new TypeError('Only a typed array can be filled');
           const { buffer, byteOffset, byteLength } = target;
-          new Uint8Array(buffer, byteOffset, byteLength).set(fromBase64(ask('random', String(byteLength))));
+          new Uint8Array(buffer, byteOffset, byteLength).set(fromBase64(callSync('random', String(byteLength))));
           return target;
         },
-        randomUUID: () => ask('uuid'),
+        randomUUID: () => callSync('uuid'),
       },
     },
   };

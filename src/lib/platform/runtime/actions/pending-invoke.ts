@@ -75,14 +75,14 @@ export function findInvokeOutcome(
 ): InvokeOutcome | null {
   const named = outcomes.find(outcome => outcome.invokeId === record.id);
   if (named || pendingCount !== 1) return named ?? null;
-  const possible = outcomes.filter(
+  const candidates = outcomes.filter(
     ({ invokeId, agentName, at, status, output }) =>
       invokeId == null &&
       at >= record.startedAt &&
       (agentName == null || agentName === record.agentName) &&
       (status === 'error' || output !== undefined),
   );
-  return possible.reduce<InvokeOutcome | null>((last, each) => (last && last.at >= each.at ? last : each), null);
+  return candidates.reduce<InvokeOutcome | null>((last, each) => (last && last.at >= each.at ? last : each), null);
 }
 
 /** Write target to value, for every bound field that the output has. */

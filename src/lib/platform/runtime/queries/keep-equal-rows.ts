@@ -9,8 +9,8 @@ export function keepEqualRows<Data>(previous: unknown, next: Data): Data {
   const byId = new Map(previous.map(row => [fieldAt(row, '_id'), row]));
   const rows = next.map((row, index) => {
     const id = fieldAt(row, '_id');
-    const known = id === undefined ? previous[index] : byId.get(id);
-    return isEqualJson(known, row) ? known : row;
+    const previousRow = id === undefined ? previous[index] : byId.get(id);
+    return isEqualJson(previousRow, row) ? previousRow : row;
   });
   const unchanged = rows.length === previous.length && rows.every((row, index) => row === previous[index]);
   return (unchanged ? previous : rows) as Data;

@@ -85,9 +85,9 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
         try {
           const fetched = await fetchRows(name);
           const { queryData, setQueryData } = store.getState();
-          const known = ownField(queryData, name);
-          const rows = keepEqualRows(known, fetched);
-          if (rows !== known) setQueryData(name, rows);
+          const current = ownField(queryData, name);
+          const rows = keepEqualRows(current, fetched);
+          if (rows !== current) setQueryData(name, rows);
         } catch (error) {
           console.warn(`[kivo] ${purpose} failed:`, failureOf(error).message);
         }
@@ -113,21 +113,21 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     const { params, key } = query.last;
     const seq = ++query.seq;
     query.inflightKey = key;
-    const known = () => ownField(store.getState().opQueries, name);
+    const current = () => ownField(store.getState().opQueries, name);
     const publish = (entry: OpQueryEntry) => store.getState().setOpQuery(name, entry);
     if (!prewarm) {
       // Fetches start during render, when the store must not change, so set `loading` in a microtask.
       queueMicrotask(() => {
         if (query.seq !== seq) return;
-        publish({ ...(known() ?? { data: undefined, error: null, paramsKey: key }), loading: true });
+        publish({ ...(current() ?? { data: undefined, error: null, paramsKey: key }), loading: true });
       });
     }
     let outcome: { data: unknown; error: string | null };
     try {
       const fetched = await fetchResult(spec.operation, params);
-      outcome = { data: keepEqualRows(known()?.data, fetched), error: null };
+      outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
-      outcome = { data: prewarm ? undefined : known()?.data, error: failureOf(error).message || 'query failed' };
+      outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
     query.inflightKey = undefined;

@@ -87,23 +87,24 @@ export function captureTimeZone(store: RuntimeStore, mode: RuntimeMode): void {
 
 /** A signal that aborts when the page unmounts or switches to another session. */
 function usePageSignal(store: RuntimeStore): AbortSignal {
-  const [life, setLife] = useState(() => ({ store, controller: new AbortController() }));
-  if (life.store !== store) setLife({ store, controller: new AbortController() });
+  const [lifetime, setLifetime] = useState(() => ({ store, controller: new AbortController() }));
+  if (lifetime.store !== store) setLifetime({ store, controller: new AbortController() });
   // A layout effect, to abort in the same commit as the final state save. Otherwise a chain could write results that
   // are never saved.
   useLayoutEffect(() => {
     // React may re-run effects without remounting, as in StrictMode.
-    if (life.controller.signal.aborted) setLife({ ...life, controller: new AbortController() });
-    return () => life.controller.abort();
-  }, [life]);
-  return life.controller.signal;
+    if (lifetime.controller.signal.aborted) setLifetime({ ...lifetime, controller: new AbortController() });
+    return () => lifetime.controller.abort();
+  }, [lifetime]);
+  return lifetime.controller.signal;
 }
 
 /** Returns the previous object while it is shallowly equal to the new one. */
 function useShallowStable<T extends object>(record: T): T {
-  const [kept, keep] = useState(record);
+  const [stable, setStable] = useState(record);
   const keys = Object.keys(record) as (keyof T)[];
-  if (keys.length === Object.keys(kept).length && keys.every(key => Object.is(record[key], kept[key]))) return kept;
-  keep(record);
+  if (keys.length === Object.keys(stable).length && keys.every(key => Object.is(record[key], stable[key])))
+    return stable;
+  setStable(record);
   return record;
 }

@@ -146,10 +146,10 @@ function startTick({ id, intervalMs, fire }: TickRegistration): () => void {
   return () => cancelAnimationFrame(frame);
 }
 
-function guarded(what: string, run: () => void): void {
+function guarded(label: string, run: () => void): void {
   try {
     run();
   } catch (error) {
-    console.error(`[kivo] ${what} threw:`, error);
+    console.error(`[kivo] ${label} threw:`, error);
   }
 }

@@ -17,7 +17,7 @@ export function setPathImmutable<R extends Readonly<Rec>>(root: R, path: string,
   const segments = path.split('.');
   if (segments.some(segment => FORBIDDEN_PATH_KEYS.has(segment))) return root;
   const copy = { ...root };
-  writeAlong(copy, segments, value);
+  writeAtSegments(copy, segments, value);
   return copy;
 }
 
@@ -28,10 +28,10 @@ export function setPathImmutable<R extends Readonly<Rec>>(root: R, path: string,
 export function setPathMutable(root: Rec, path: string, value: unknown): void {
   const segments = path.split('.').filter(Boolean);
   if (segments.length === 0 || segments.some(segment => FORBIDDEN_PATH_KEYS.has(segment))) return;
-  writeAlong(root, segments, value, { keepLists: false });
+  writeAtSegments(root, segments, value, { keepLists: false });
 }
 
-function writeAlong(root: Rec, segments: string[], value: unknown, { keepLists = true } = {}): void {
+function writeAtSegments(root: Rec, segments: string[], value: unknown, { keepLists = true } = {}): void {
   let parent: Rec | unknown[] = root;
   for (const [index, segment] of segments.entries()) {
     // Arrays accept only index segments.

@@ -6,7 +6,7 @@ type Body = ReadableStream<Uint8Array>;
 
 /** Yields the events of an agent's turn. The caller decides from them whether the turn has ended. */
 export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
-  for await (const frame of piecesOf(body, '\n\n')) {
+  for await (const frame of splitStream(body, '\n\n')) {
     const lines = frame.split('\n');
     const event = parseJson(fieldOf(lines, 'data:'));
     if (isPlainRecord(event)) yield { ev: event as AgentStreamEvent, seq: toNumber(fieldOf(lines, 'id:')) };
@@ -15,7 +15,7 @@ export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamIt
 
 /** Yields the frames of an AI text. Keeps reading after "done" until the stream ends. */
 export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
-  for await (const line of piecesOf(body, '\n')) {
+  for await (const line of splitStream(body, '\n')) {
     const frame = toAiFrame(parseJson(fieldOf([line], 'data:')));
     if (frame) yield frame;
   }
@@ -40,7 +40,7 @@ export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
  * Splits a text stream at a separator. An unterminated last piece may be truncated, so it is dropped unless `keepLast`
  * is set.
  */
-export async function* piecesOf(
+export async function* splitStream(
   body: Body,
   separator: string,
   { keepLast = false }: { keepLast?: boolean } = {},

@@ -29,8 +29,8 @@ export function agentFailureToast(
   t: Translator | undefined,
 ): [message: string, variant: ToastVariant] {
   if (error === 'agent_busy') return [t?.('agentStillRunning') ?? 'Agent is still running', 'info'];
-  const known = ownField(TEXTS, errorCode);
-  return [known ? (t?.(known[0]) ?? known[1]) : `Agent error: ${error}`, 'error'];
+  const knownText = ownField(TEXTS, errorCode);
+  return [knownText ? (t?.(knownText[0]) ?? knownText[1]) : `Agent error: ${error}`, 'error'];
 }
 
 /** The message key for a failed outcome. The "stream lost" text would wrongly tell the user to wait for a result. */

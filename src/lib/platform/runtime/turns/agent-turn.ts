@@ -84,8 +84,10 @@ export async function reattachAgentTurn(
 export function dropTrailingAssistantMessages(store: RuntimeStore, agentName: string): void {
   const { messages, setMessages } = store.getState();
   const isReply = (message: AgentMessage) => message.agentName === agentName && message.role === 'assistant';
-  const asked = messages.findLastIndex(message => message.agentName === agentName && message.role !== 'assistant');
-  setMessages(messages.filter((message, index) => index < asked || !isReply(message)));
+  const promptIndex = messages.findLastIndex(
+    message => message.agentName === agentName && message.role !== 'assistant',
+  );
+  setMessages(messages.filter((message, index) => index < promptIndex || !isReply(message)));
 }
 
 interface FollowedTurn extends TurnDeps {

@@ -44,10 +44,10 @@ export const BuilderProgressSteps = memo(function BuilderProgressSteps({
     <div className="flex flex-col gap-2.5 rounded-xl border bg-shell-surface/60 px-3 py-2.5">
       {groups.map(({ phase, rows }) => {
         const Icon = TOOL_PHASE_ICONS[phase];
-        const colour = rows.at(-1)?.step === activeStep ? 'text-shell-accent-text' : 'text-shell-ok';
+        const color = rows.at(-1)?.step === activeStep ? 'text-shell-accent-text' : 'text-shell-ok';
         return (
           <div key={rows[0]?.step.seed}>
-            <p className={`flex items-center gap-2 font-semibold text-[11.5px] ${colour}`}>
+            <p className={`flex items-center gap-2 font-semibold text-[11.5px] ${color}`}>
               <Icon size={14} />
               {t(phase)}
             </p>

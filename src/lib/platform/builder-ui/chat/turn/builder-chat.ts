@@ -5,7 +5,7 @@ import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/b
 import type { Failure } from '#platform/runtime/transport/failure.ts';
 import { EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
-import { addTokenStats, tokenTotal, turnShare, type Usage, usageToStats } from '#rarezaz/shared/token-stats.ts';
+import { addTokenStats, tokenTotal, type Usage, usageBetween, usageToStats } from '#rarezaz/shared/token-stats.ts';
 import type { TurnEvent, TurnState } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
 import {
@@ -264,8 +264,11 @@ export class BuilderChat {
       .catch(() => undefined);
     const { tokenStats, lastTurn } = this.getState();
     if (totals) {
-      const share = turnShare(tokenStats, totals);
-      this.#store.set({ tokenStats: totals, lastTurn: tokenTotal(share) > 0 ? share : (turnUsage ?? lastTurn) });
+      const difference = usageBetween(tokenStats, totals);
+      this.#store.set({
+        tokenStats: totals,
+        lastTurn: tokenTotal(difference) > 0 ? difference : (turnUsage ?? lastTurn),
+      });
     } else if (turnUsage) {
       this.#store.set({ tokenStats: addTokenStats(tokenStats, turnUsage), lastTurn: turnUsage });
     }

@@ -70,10 +70,10 @@ export class TurnRunner {
 
   /** Retries a prompt whose connection was lost. If it did reach the service, that turn is resumed, not paid twice. */
   async resend(request: BuilderInvokeRequest, lastSeq: number): Promise<TurnEnding> {
-    const known = await this.#lookUpTurn(request.prompt);
+    const turnStatus = await this.#lookUpTurn(request.prompt);
     if (this.#options.signal.aborted) return { kind: 'cancelled' };
-    if (!known) return this.send(request);
-    if (!known.live) return { kind: 'reconciled', items: known.items };
+    if (!turnStatus) return this.send(request);
+    if (!turnStatus.live) return { kind: 'reconciled', items: turnStatus.items };
     this.#lastSeq = lastSeq;
     await this.#resubscribe();
     return this.#followToEnd(request.prompt);
@@ -86,18 +86,18 @@ export class TurnRunner {
     const ending = await this.#followToEnd();
     if (ending.kind !== 'finished' || this.#state.gotContent) return ending;
     // The turn ended just before the subscription, so its reply is only in the history.
-    const known = await this.#lookUpTurn();
-    return known && !known.live ? { kind: 'reconciled', items: known.items } : ending;
+    const turnStatus = await this.#lookUpTurn();
+    return turnStatus && !turnStatus.live ? { kind: 'reconciled', items: turnStatus.items } : ending;
   }
 
   /** Starts new rounds of resubscriptions for as long as the service reports the turn as live. */
   async #followToEnd(prompt?: string): Promise<TurnEnding> {
     const { signal } = this.#options;
     while (!this.#isOver()) {
-      const known = await this.#lookUpTurn(prompt);
+      const turnStatus = await this.#lookUpTurn(prompt);
       if (signal.aborted) break;
-      if (!known) return { kind: 'lost', lastSeq: this.#lastSeq };
-      if (!known.live) return { kind: 'reconciled', items: known.items };
+      if (!turnStatus) return { kind: 'lost', lastSeq: this.#lastSeq };
+      if (!turnStatus.live) return { kind: 'reconciled', items: turnStatus.items };
       await this.#resubscribe();
     }
     // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
@@ -152,12 +152,12 @@ export class TurnRunner {
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
     const reply = await Promise.race([request, aborted(signal)]);
     if (!reply) return undefined;
-    const known = { live: reply.live, items: readChatHistory(reply.messages) };
-    if (prompt === undefined) return known;
+    const turnStatus = { live: reply.live, items: readChatHistory(reply.messages) };
+    if (prompt === undefined) return turnStatus;
     // Prompts such as "Continue building" repeat. Unless this turn showed signs of life, a match may be an earlier one.
-    const hasStarted = known.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
+    const hasStarted = turnStatus.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
     const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
-    return trailingRepeats(known.items, prompt) > earlierRepeats ? known : undefined;
+    return trailingRepeats(turnStatus.items, prompt) > earlierRepeats ? turnStatus : undefined;
   }
 
   #isOver(): boolean {

@@ -42,7 +42,7 @@ export function buildMapPlaceholderShapes(
   const colors = mapColors(palette);
   const x = (fraction: number) => oneDecimal(fraction * w);
   const y = (fraction: number) => oneDecimal(fraction * h);
-  const point = (across: number, down: number) => `${x(across)} ${y(down)}`;
+  const point = (xFraction: number, yFraction: number) => `${x(xFraction)} ${y(yFraction)}`;
   const road = (x1: number, y1: number, x2: number, y2: number, strokeWidth: number) => ({
     kind: 'line',
     x1,
@@ -58,7 +58,7 @@ export function buildMapPlaceholderShapes(
   );
   const shore = `M ${point(0, 0.82)} C ${point(0.2, 0.76)} ${point(0.36, 0.9)} ${point(0.55, 0.84)} S ${point(0.85, 0.74)} ${point(1, 0.8)}`;
   const pins = MAP_PIN_LAYOUTS[isRoute ? 'route' : 'scattered'].slice(0, clamp(pinCount, 2, 6));
-  const route = `M ${pins.map(([across, down]) => point(across, down)).join(' L ')}`;
+  const route = `M ${pins.map(([xFraction, yFraction]) => point(xFraction, yFraction)).join(' L ')}`;
   const r = Math.max(4, Math.round(Math.min(w, h) * 0.05));
   const label = { kind: 'text', fontSize: oneDecimal(1.1 * r), anchor: 'middle', fill: '#ffffff' };
 
@@ -70,9 +70,17 @@ export function buildMapPlaceholderShapes(
     ...[0.195, 0.445, 0.655].map((at, index) => road(x(at), 0, x(at), y(0.8), index === 1 ? 2.4 : 1.4)),
     ...[0.23, 0.51].map((at, index) => road(0, y(at), w, y(at), index === 1 ? 2.4 : 1.4)),
     ...(isRoute ? [{ kind: 'path', d: route, stroke: colors.pin, strokeWidth: 1.6, fill: 'none' }] : []),
-    ...pins.flatMap(([across, down], index) => [
-      { kind: 'circle', cx: x(across), cy: y(down), r, fill: colors.pin, stroke: colors.pinOutline, strokeWidth: 1.2 },
-      { ...label, x: x(across), y: oneDecimal(y(down) + 0.38 * r), text: String(index + 1) },
+    ...pins.flatMap(([xFraction, yFraction], index) => [
+      {
+        kind: 'circle',
+        cx: x(xFraction),
+        cy: y(yFraction),
+        r,
+        fill: colors.pin,
+        stroke: colors.pinOutline,
+        strokeWidth: 1.2,
+      },
+      { ...label, x: x(xFraction), y: oneDecimal(y(yFraction) + 0.38 * r), text: String(index + 1) },
     ]),
   ];
 }

@@ -89,8 +89,8 @@ export async function openCollection(
     limits,
     assertAssigneeFieldUntouched(fields) {
       if (assigneeField === null || !fields.includes(assigneeField)) return;
-      const why = `permission denied: you can update the '${collection.name}' rows assigned to you, but not their '${assigneeField}' field (the assignment)`;
-      throw new ExpectedError(why, 'assignee_field_locked');
+      const message = `permission denied: you can update the '${collection.name}' rows assigned to you, but not their '${assigneeField}' field (the assignment)`;
+      throw new ExpectedError(message, 'assignee_field_locked');
     },
   };
 }
@@ -108,24 +108,24 @@ function collectionRowGate(
     allowAssignee && viewer?.kind === 'user' ? assigneeFallback(access.policy, name, action, scope) : null;
   if (assigneeField !== null) return assigneeField;
   if (ownField(access.policy.collections, name)?.[action] === undefined) {
-    const why = `collection '${name}' is owner-write-only (writes:"owner"): only the app author or a scheduled task may write it`;
-    throw new ExpectedError(why, 'collection_owner_write_only');
+    const message = `collection '${name}' is owner-write-only (writes:"owner"): only the app author or a scheduled task may write it`;
+    throw new ExpectedError(message, 'collection_owner_write_only');
   }
   throw denied(`'${action}' on collection '${name}' is limited to ${describeSubject(subject)}`);
 }
 
-const denied = (what: string) => new ExpectedError(`permission denied: ${what}`, 'collection_access_denied');
+const denied = (reason: string) => new ExpectedError(`permission denied: ${reason}`, 'collection_access_denied');
 
 function allowAllOwners({ name, scope }: Collection, access: AccessContext, context: OperationContext): boolean {
   if (scope !== 'user') return false;
   if (!context.viewer || context.scheduled) {
-    const why = `allOwners on '${name}' needs a signed-in viewer — scheduled and headless runs can't read every user's rows`;
-    throw new ExpectedError(why, 'all_owners_requires_viewer');
+    const message = `allOwners on '${name}' needs a signed-in viewer — scheduled and headless runs can't read every user's rows`;
+    throw new ExpectedError(message, 'all_owners_requires_viewer');
   }
   const subject = ownField(access.policy.collections, name)?.allOwners;
   if (subject === undefined) {
-    const why = `allOwners is not enabled for collection '${name}' — declare access.collections.${name}.allOwners with the roles allowed to see every user's rows`;
-    throw new ExpectedError(why, 'all_owners_not_declared');
+    const message = `allOwners is not enabled for collection '${name}' — declare access.collections.${name}.allOwners with the roles allowed to see every user's rows`;
+    throw new ExpectedError(message, 'all_owners_not_declared');
   }
   if (access.elevated || subjectAllows(subject, access)) return true;
   throw denied(`allOwners on '${name}' is limited to ${describeSubject(subject)}`);
@@ -133,6 +133,6 @@ function allowAllOwners({ name, scope }: Collection, access: AccessContext, cont
 
 function requirePerUserKey({ name }: Collection, { viewer }: OperationContext): string {
   if (viewer) return viewerOwnerKey(viewer);
-  const why = `collection '${name}' is per-user (scope:"user") and this dispatch has no viewer identity — scheduled tasks and headless runs cannot write per-user collections`;
-  throw new ExpectedError(why, 'per_user_requires_viewer');
+  const message = `collection '${name}' is per-user (scope:"user") and this dispatch has no viewer identity — scheduled tasks and headless runs cannot write per-user collections`;
+  throw new ExpectedError(message, 'per_user_requires_viewer');
 }

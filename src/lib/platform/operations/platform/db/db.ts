@@ -56,7 +56,7 @@ export const dbQuery = defineOperation({
     if (!rowAccess || !isComparable(where)) return [];
     await ensureQueryIndex(rowAccess, where, orderBy);
     const owner = rowAccess.allOwners ? sql`, owner_key` : sql``;
-    const rows = await readOrNothing<StoredRow>(
+    const rows = await readOrEmpty<StoredRow>(
       rowAccess,
       sql`SELECT id, version, data${owner} FROM ${rowAccess.table}${whereSql(where, rowAccess)}${orderSql(orderBy)}${pageSql(limit, offset)}`,
     );
@@ -89,7 +89,7 @@ function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: re
 }
 
 /** An invalid statement (a missing table, a bad JSON path) reads as no rows. Other database errors are rethrown. */
-async function readOrNothing<Row>(rowAccess: RowAccess, statement: SQL): Promise<Row[]> {
+async function readOrEmpty<Row>(rowAccess: RowAccess, statement: SQL): Promise<Row[]> {
   try {
     return await rowAccess.db.all<Row>(statement);
   } catch (failure) {
@@ -110,9 +110,9 @@ export const dbInsert = defineOperation({
     const rowAccess = await openCollection('insert', await ensureCollection(context, collection), context);
     if (!rowAccess) return { inserted: 0, ids: [] };
     const user = auditUserId(context);
-    const stamps = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
+    const auditFields = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
     const ids = rows.map(() => randomUUID());
-    const fields = rows.map(row => JSON.stringify(Object.assign(withoutPlatformKeys(row), stamps)));
+    const fields = rows.map(row => JSON.stringify(Object.assign(withoutPlatformKeys(row), auditFields)));
     const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
     const now = Date.now();
     const [column, value] =
@@ -186,8 +186,8 @@ export const dbIncrement = defineOperation({
   outputSchema: z.object({ updated: Count }),
   async handler({ collection, where, field, by }, context) {
     if (isRowAuditKey(field)) {
-      const why = `'${field}' is a reserved audit field stamped by the platform — it cannot be incremented`;
-      throw new ExpectedError(why, 'reserved_field');
+      const message = `'${field}' is a reserved audit field stamped by the platform — it cannot be incremented`;
+      throw new ExpectedError(message, 'reserved_field');
     }
     const found = await findCollection(context, collection);
     const rowAccess = found && (await openCollection('increment', found, context));
@@ -240,22 +240,22 @@ export const dbAggregate = defineOperation({
     z.object({ groups: z.array(z.object({ key: z.unknown(), value: Value })) }),
   ]),
   async handler({ collection, op, field = '', where = {}, groupBy, allOwners }, context) {
-    const ofNoRows = op === 'count' ? 0 : null;
-    const nothing = groupBy === undefined ? { value: ofNoRows } : { groups: [] };
+    const emptyValue = op === 'count' ? 0 : null;
+    const emptyResult = groupBy === undefined ? { value: emptyValue } : { groups: [] };
     const found = await findCollection(context, collection);
-    if (!found) return nothing;
+    if (!found) return emptyResult;
     if (op !== 'count' && !field) throw new Error(`aggregate '${op}' requires a field`);
     const rowAccess = await openCollection('aggregate', found, context, allOwners);
-    if (!rowAccess || !isComparable(where)) return nothing;
+    if (!rowAccess || !isComparable(where)) return emptyResult;
 
     const value = readableSql(OPERATORS[op](jsonExtractSql(field)));
     const rows = sql`FROM ${rowAccess.table}${whereSql(where, rowAccess)}`;
     if (groupBy === undefined) {
-      const [total] = await readOrNothing<{ value: unknown }>(rowAccess, sql`SELECT ${value} AS value ${rows}`);
-      return { value: total?.value ?? ofNoRows };
+      const [total] = await readOrEmpty<{ value: unknown }>(rowAccess, sql`SELECT ${value} AS value ${rows}`);
+      return { value: total?.value ?? emptyValue };
     }
     const key = jsonExtractSql(groupBy);
-    const groups = await readOrNothing<{ key: unknown; value: unknown }>(
+    const groups = await readOrEmpty<{ key: unknown; value: unknown }>(
       rowAccess,
       sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
     );

@@ -21,7 +21,8 @@ const TEXTUAL_EXTS = [
   ...['rtf', 'svg', 'ini', 'toml', 'sql'],
 ];
 
-const unsupported = (name: string, why: string) => new ExpectedError(`'${name}' ${why}`, 'file_unsupported_format');
+const unsupported = (name: string, reason: string) =>
+  new ExpectedError(`'${name}' ${reason}`, 'file_unsupported_format');
 
 export async function readDocumentText(file: DocumentFile): Promise<DocumentText> {
   const format = detectFormat(file);
@@ -34,14 +35,14 @@ export function detectFormat({ name, mimeType }: Omit<DocumentFile, 'bytes'>): D
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
   const typeHas = (...parts: string[]) => parts.some(part => type.includes(part));
   if (type.startsWith('image/')) {
-    const why =
+    const reason =
       'is an image — text extraction does not apply. Use platform.ai.describeImage (vision) with this same fileId instead.';
-    throw new ExpectedError(`'${name}' ${why}`, 'file_is_image');
+    throw new ExpectedError(`'${name}' ${reason}`, 'file_is_image');
   }
   if (typeHas('spreadsheet', 'ms-excel', 'csv') || SPREADSHEET_EXTS.includes(extension)) {
-    const why =
+    const reason =
       'is a spreadsheet — use platform.file.parseExcel with this same fileId to get structured { headers, rows } instead of flat text.';
-    throw new ExpectedError(`'${name}' ${why}`, 'file_is_spreadsheet');
+    throw new ExpectedError(`'${name}' ${reason}`, 'file_is_spreadsheet');
   }
   if (type === 'application/pdf' || extension === 'pdf') return 'pdf';
   if (typeHas('wordprocessingml') || extension === 'docx') return 'docx';
@@ -71,18 +72,18 @@ async function readPdf({ bytes, name }: DocumentFile) {
     throw unsupported(name, 'could not be parsed as a PDF (corrupt or password-protected).');
   });
   if (text.trim() === '') {
-    const why =
+    const reason =
       'has no extractable text layer (likely a scanned/image-only PDF). Use platform.ai.describeImage on a screenshot/image version instead, or ask the user for a text-based export.';
-    throw new ExpectedError(`'${name}' ${why}`, 'file_no_text_layer');
+    throw new ExpectedError(`'${name}' ${reason}`, 'file_no_text_layer');
   }
   return { text, pages: totalPages };
 }
 
 async function readDocx({ bytes, name }: DocumentFile) {
   const document = await readArchiveEntry(bytes, 'word/document.xml').catch(() => {
-    const why =
+    const reason =
       'could not be read as a .docx document (corrupt file, or a mislabeled legacy .doc). Ask the user to re-save it as .docx or PDF.';
-    throw unsupported(name, why);
+    throw unsupported(name, reason);
   });
   return { text: wordXmlToText(new TextDecoder().decode(document)) };
 }
@@ -113,14 +114,14 @@ export function decodeXmlEntities(text: string): string {
 }
 
 const PROBE = 4096;
-const MAX_UNREADABLE_SHARE = 0.05;
+const MAX_UNREADABLE_FRACTION = 0.05;
 
 async function readPlainText({ bytes, name }: DocumentFile) {
   if (bytes.subarray(0, PROBE).includes(0)) throw unsupported(name, 'looks like a binary file, not text.');
   const text = new TextDecoder().decode(bytes);
   const start = text.slice(0, PROBE);
   const unreadable = start.split('\ufffd').length - 1;
-  if (unreadable > start.length * MAX_UNREADABLE_SHARE) {
+  if (unreadable > start.length * MAX_UNREADABLE_FRACTION) {
     throw unsupported(name, 'is not valid UTF-8 text (binary or unsupported encoding).');
   }
   return { text };

@@ -138,8 +138,8 @@ function readHeaders(cells: Cells, options: SpreadsheetOptions, warnings: string
     const header = isEmpty ? `__EMPTY_${index + 1}` : options.trimHeaders ? text.trim() : text;
     if (isEmpty) warnings.push(`column ${index + 1} has an empty header — renamed to '${header}'`);
     if (seen.has(header)) {
-      const why = 'later columns overwrite earlier ones in each row';
-      warnings.push(`duplicate header '${header}' (column ${index + 1}) — ${why}`);
+      const reason = 'later columns overwrite earlier ones in each row';
+      warnings.push(`duplicate header '${header}' (column ${index + 1}) — ${reason}`);
     }
     headers.push(header);
     seen.add(header);
@@ -156,7 +156,7 @@ function coerceCell(cell: unknown, { coerceDates }: SpreadsheetOptions): unknown
   // A number in a date column can be out of range.
   if (Number.isNaN(cell.getTime())) return null;
   // Times are stored as fractions of a day, and the library truncates to milliseconds, so round .999 up.
-  const lost = cell.getUTCMilliseconds() === 999 ? 1 : 0;
-  const text = new Date(cell.getTime() + lost).toISOString();
+  const roundingMs = cell.getUTCMilliseconds() === 999 ? 1 : 0;
+  const text = new Date(cell.getTime() + roundingMs).toISOString();
   return text.endsWith('T00:00:00.000Z') ? text.slice(0, 10) : text;
 }

@@ -64,8 +64,8 @@ function setHeader(headers: Headers, name: string, value: string): void {
 
 function readAppSecret(ref: string): string {
   const variable = `KIVO_APP_SECRET_${ref.replace(/[^A-Za-z0-9]/g, '_').toUpperCase()}`;
-  const ofRequest = ownField(getContextEnv() ?? {}, variable);
-  const secret = typeof ofRequest === 'string' ? ofRequest : process.env[variable];
+  const fromContext = ownField(getContextEnv() ?? {}, variable);
+  const secret = typeof fromContext === 'string' ? fromContext : process.env[variable];
   if (!secret) throw new Error(`secretRef '${ref}' is configured but ${variable} is not set`);
   return secret;
 }

@@ -27,11 +27,11 @@ const BLOCKED_NAME = /(^|\.)localhost$|^metadata\.google\.internal$/;
 
 const isBlockedAddress = (address: string) => blocked.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
 
-const plainHost = (host: string) => host.trim().toLowerCase().replace(/\.$/, '');
+const normalizeHost = (host: string) => host.trim().toLowerCase().replace(/\.$/, '');
 
 /** Takes a host as in `URL.hostname`, with IPv6 addresses in brackets. */
 export function isBlockedHost(host: string): boolean {
-  const name = plainHost(host).replace(/^\[|\]$/g, '');
+  const name = normalizeHost(host).replace(/^\[|\]$/g, '');
   return isIP(name) ? isBlockedAddress(name) : BLOCKED_NAME.test(name);
 }
 
@@ -55,12 +55,12 @@ export function assertNetworkAllows(url: URL, network: NetworkPolicy): void {
 
 /** `host` includes the port, unless it is the default. */
 export function hostMatchesPattern(hostname: string, host: string, pattern: string): boolean {
-  const plain = plainHost(pattern);
-  const name = plainHost(hostname);
+  const plain = normalizeHost(pattern);
+  const name = normalizeHost(hostname);
   if (plain === '') return false;
   if (plain.startsWith('*.')) return name.endsWith(plain.slice(1)) && name.length > plain.length - 1;
-  const allowed = plain.includes('://') ? plainHost(URL.parse(plain)?.host ?? '') : plain;
-  return allowed !== '' && (allowed === name || allowed === plainHost(host));
+  const allowed = plain.includes('://') ? normalizeHost(URL.parse(plain)?.host ?? '') : plain;
+  return allowed !== '' && (allowed === name || allowed === normalizeHost(host));
 }
 
 /**

@@ -202,9 +202,9 @@ test.each([
   [{ headers: { a: 'x\ny' } }, "header 'a' has a value that can't be sent"],
   [{ secretHeaders: { a: { secretRef: 'key' } } }, "secretHeaders require env network.mode='allowlist'"],
   [{ body: 'x' }, 'GET requests cannot include body'],
-])('%j is refused: %s', async (params, why) => {
+])('%j is refused: %s', async (params, reason) => {
   answer = () => expect.unreachable();
-  await expect(call({ url: at('api.example.org'), secretHeaders: {}, ...params })).rejects.toThrow(why);
+  await expect(call({ url: at('api.example.org'), secretHeaders: {}, ...params })).rejects.toThrow(reason);
 });
 
 test('the network policy applies to the first URL and to every redirect', async () => {
@@ -215,10 +215,10 @@ test('the network policy applies to the first URL and to every redirect', async 
     'https://169.254.169.254/': "blocked host '169.254.169.254'",
     'http://api.example.org/': 'only supports https URLs',
   };
-  for (const [location, why] of Object.entries(targets)) {
+  for (const [location, reason] of Object.entries(targets)) {
     answer = (_, response) => response.writeHead(302, { location }).end();
-    await expect(call({ url: at('api.example.org') })).rejects.toThrow(why);
-    if (location.startsWith('https')) await expect(call({ url: location })).rejects.toThrow(why);
+    await expect(call({ url: at('api.example.org') })).rejects.toThrow(reason);
+    if (location.startsWith('https')) await expect(call({ url: location })).rejects.toThrow(reason);
   }
   answer = (_, response) => response.writeHead(302, { location: '/again' }).end();
   expect(await call({ url: at('api.example.org') })).toMatchObject({ statusText: 'Fetch Error', status: 0 });

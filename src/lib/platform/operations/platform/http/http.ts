@@ -110,7 +110,7 @@ async function exchange(
   } catch (failure) {
     const refusal = [failure, (failure as Error).cause].find(error => error instanceof RequestRefused);
     if (refusal) throw refusal;
-    return describeWireFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
+    return describeNetworkFailure(url, failure, limit.signal.aborted ? request.timeoutMs : undefined);
   } finally {
     clearTimeout(timer);
   }
@@ -140,20 +140,20 @@ async function readResponse(
   const { status, statusText, url } = response;
   const contentType = response.headers.get('content-type');
   const common = { status, statusText, url, contentType };
-  const isFine = status >= 200 && status < 300;
-  const httpError = isFine ? null : `HTTP ${status} ${statusText}`;
+  const isSuccess = status >= 200 && status < 300;
+  const httpError = isSuccess ? null : `HTTP ${status} ${statusText}`;
   if (method === 'HEAD') {
     // Cancelling only rejects if the stream has already failed, and the body isn't needed.
     response.body?.cancel().catch(() => undefined);
-    return { ok: isFine, ...common, ...EMPTY_BODY, error: httpError, truncated: false };
+    return { ok: isSuccess, ...common, ...EMPTY_BODY, error: httpError, truncated: false };
   }
   const { text, truncated } = await readLimitedText(response.body, maxBytes);
   const parsed = parseResponseBody(text, contentType, responseType);
   const { parseError } = parsed;
-  return { ok: isFine && parseError === null, ...common, ...parsed, error: parseError ?? httpError, truncated };
+  return { ok: isSuccess && parseError === null, ...common, ...parsed, error: parseError ?? httpError, truncated };
 }
 
-function describeWireFailure(url: URL, failure: unknown, timedOutAfterMs: number | undefined): HttpResult {
+function describeNetworkFailure(url: URL, failure: unknown, timedOutAfterMs: number | undefined): HttpResult {
   // `fetch` puts the real error in `cause`.
   const { message } = ((failure as Error).cause ?? failure) as Error;
   const timedOut = timedOutAfterMs !== undefined;

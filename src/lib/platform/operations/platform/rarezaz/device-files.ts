@@ -13,9 +13,9 @@ import type {
   WriteFileOptions,
 } from './rarezaz-host.ts';
 
-type FileWork = Pick<RarezazHost, 'isPicked' | 'grant' | 'revokeAll' | 'readFile' | 'listDir' | 'writeFile'>;
+type FileMethods = Pick<RarezazHost, 'isPicked' | 'grant' | 'revokeAll' | 'readFile' | 'listDir' | 'writeFile'>;
 
-export class DeviceFiles implements FileWork {
+export class DeviceFiles implements FileMethods {
   readonly #granted = new Map<string, Set<string>>();
 
   isPicked(appId: string, path: string): boolean {
@@ -42,15 +42,15 @@ export class DeviceFiles implements FileWork {
     // Check before opening: opening a FIFO would block until there is a writer.
     if (!stats.isFile()) throw new Error(`'${path}' is not a file`);
     const bytes = Buffer.alloc(Math.min(stats.size, maxBytes));
-    let taken = 0;
+    let count = 0;
     await using file = await open(path);
-    while (taken < bytes.length) {
-      const { bytesRead } = await file.read(bytes, taken, bytes.length - taken, taken);
+    while (count < bytes.length) {
+      const { bytesRead } = await file.read(bytes, count, bytes.length - count, count);
       if (bytesRead === 0) break;
-      taken += bytesRead;
+      count += bytesRead;
     }
-    const content = bytes.toString(encoding, 0, taken);
-    return { content, size: stats.size, truncated: stats.size > taken };
+    const content = bytes.toString(encoding, 0, count);
+    return { content, size: stats.size, truncated: stats.size > count };
   }
 
   /** Takes the first entries in directory order, then sorts those. */

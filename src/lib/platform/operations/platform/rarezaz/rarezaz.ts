@@ -43,20 +43,20 @@ async function requireRarezaz(
 ): Promise<Gate> {
   const host = getRarezazHost();
   if (!host) {
-    const why = `${operation} only runs inside Kivo Rarezaz (it touches the user's machine); this runtime has no device to act on.`;
-    throw new ExpectedError(why, RAREZAZ_ONLY);
+    const reason = `${operation} only runs inside Kivo Rarezaz (it touches the user's machine); this runtime has no device to act on.`;
+    throw new ExpectedError(reason, RAREZAZ_ONLY);
   }
   const spec = specOverride ?? (await loadAppById(tenantId, appId))?.spec;
   if (!spec) throw new ExpectedError(`app ${appId} not found`, 'app_not_found');
   if (specTarget(spec.meta) !== 'rarezaz') {
-    const why = `${operation} is only available to a desktop app (meta.target: "rarezaz").`;
-    throw new ExpectedError(why, RAREZAZ_ONLY);
+    const reason = `${operation} is only available to a desktop app (meta.target: "rarezaz").`;
+    throw new ExpectedError(reason, RAREZAZ_ONLY);
   }
   const permissions = spec.meta.rarezaz?.permissions;
   const kind = RAREZAZ_OP_PERMISSIONS[operation];
   if (!hasRarezazPermission(permissions, kind)) {
-    const why = `${operation} needs the '${kind}' permission, which this app does not declare — add ${permissionDeclarationHint(kind)} in meta.rarezaz.permissions (the install sheet lists permissions from that block).`;
-    throw new ExpectedError(why, RAREZAZ_PERMISSION_MISSING);
+    const reason = `${operation} needs the '${kind}' permission, which this app does not declare — add ${permissionDeclarationHint(kind)} in meta.rarezaz.permissions (the install sheet lists permissions from that block).`;
+    throw new ExpectedError(reason, RAREZAZ_PERMISSION_MISSING);
   }
   return { host, permissions };
 }
@@ -76,20 +76,20 @@ async function fsGate(
   const folders = { roots: host.roots(), privateFolders: host.privateFolders() };
   const named = check(rawPath, folders);
   if (!named.ok && named.reason === 'relative') {
-    const why = `path must be absolute (got '${rawPath}') — use a path the user picked or dropped.`;
-    throw new ExpectedError(why, 'invalid_params');
+    const reason = `path must be absolute (got '${rawPath}') — use a path the user picked or dropped.`;
+    throw new ExpectedError(reason, 'invalid_params');
   }
   // A symlink inside a declared folder can point anywhere, so the real path must pass too.
   const real = named.ok ? check(await resolveLinks(named.path), await realFolders(folders)) : named;
   const { path } = named;
   if (!real.ok) {
     const kind = `fs.${direction}` as const;
-    const why = `'${path}' is outside the app's declared ${kind} scopes (${declared.join(', ') || 'none'}). A 'picked' scope covers only paths the user chose in a picker or dropped on a DropZone; declare a wider scope (${permissionDeclarationHint(kind)}) only if the app genuinely needs it.`;
-    throw new ExpectedError(why, RAREZAZ_PATH_OUT_OF_SCOPE);
+    const reason = `'${path}' is outside the app's declared ${kind} scopes (${declared.join(', ') || 'none'}). A 'picked' scope covers only paths the user chose in a picker or dropped on a DropZone; declare a wider scope (${permissionDeclarationHint(kind)}) only if the app genuinely needs it.`;
+    throw new ExpectedError(reason, RAREZAZ_PATH_OUT_OF_SCOPE);
   }
   if (agentCall && !(isPicked(path) && isPicked(real.path))) {
-    const why = `An AI agent can only read files or folders the user picked or dropped in this app, and '${path}' isn't one. Ask the user to pick or drop it first (the app's own actions can still read it).`;
-    throw new ExpectedError(why, RAREZAZ_PATH_OUT_OF_SCOPE);
+    const reason = `An AI agent can only read files or folders the user picked or dropped in this app, and '${path}' isn't one. Ask the user to pick or drop it first (the app's own actions can still read it).`;
+    throw new ExpectedError(reason, RAREZAZ_PATH_OUT_OF_SCOPE);
   }
   return path;
 }
@@ -227,9 +227,9 @@ export const rarezazClipboardRead = defineOperation({
   async handler(_, context) {
     const { host } = await requireRarezaz('platform.rarezaz.clipboard.read', context);
     if (context.agentCall) {
-      const why =
+      const reason =
         "An AI agent can't read the clipboard (it often holds passwords or one-time codes). Read it from the app's own action and pass the text to the agent.";
-      throw new ExpectedError(why, RAREZAZ_AGENT_NOT_ALLOWED);
+      throw new ExpectedError(reason, RAREZAZ_AGENT_NOT_ALLOWED);
     }
     return { text: await host.readClipboardText() };
   },
@@ -281,8 +281,8 @@ function allowedUrl(text: string): URL {
   const url = URL.parse(text);
   if (!url) throw new ExpectedError(`'${text}' is not a valid URL`, 'invalid_params');
   if (!ALLOWED_URL_SCHEMES.includes(url.protocol)) {
-    const why = `URL scheme '${url.protocol}' is not allowed (http, https, mailto only)`;
-    throw new ExpectedError(why, 'invalid_params');
+    const reason = `URL scheme '${url.protocol}' is not allowed (http, https, mailto only)`;
+    throw new ExpectedError(reason, 'invalid_params');
   }
   return url;
 }

@@ -1,7 +1,7 @@
 import { randomUUID, webcrypto } from 'node:crypto';
 
 /** Synchronous host functions for a body's context. They take and return only strings. */
-export type Answers = Readonly<Record<string, (first: string, second: string | undefined) => string>>;
+export type SyncFunctions = Readonly<Record<string, (first: string, second: string | undefined) => string>>;
 
 interface Decoding {
   readonly encoding: string;
@@ -13,13 +13,13 @@ interface Decoding {
 }
 
 /** Create one set per context: it holds the state of streaming decoders. */
-export function makeAnswers(): Answers {
+export function createSyncFunctions(): SyncFunctions {
   const streams = new Map<number, TextDecoder>();
   return {
     encode: text => Buffer.from(text, 'utf8').toString('base64'),
     encoding: label => new TextDecoder(label).encoding,
-    decode(how, bytes = '') {
-      const { encoding, fatal, ignoreBOM, stream, more } = JSON.parse(how) as Decoding;
+    decode(options, bytes = '') {
+      const { encoding, fatal, ignoreBOM, stream, more } = JSON.parse(options) as Decoding;
       const decoder = streams.get(stream) ?? new TextDecoder(encoding, { fatal, ignoreBOM });
       if (more) streams.set(stream, decoder);
       else streams.delete(stream);
