@@ -27,7 +27,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
 
   const wire = open(settings.bytesMark);
   function post(message: PageMessage): void {
-    const chunks = wire.cut(message);
+    const chunks = wire.encode(message);
     for (let next = chunks.next(); !next.done; next = chunks.next()) send?.(next.value);
   }
 
@@ -60,7 +60,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
 
   const receiver = {
     receive(chunk: string): void {
-      const message = wire.join(chunk) as HostMessage | undefined;
+      const message = wire.decode(chunk) as HostMessage | undefined;
       if (message) take(message);
     },
     file: (number: number, index: number): File | undefined => pendingFiles.get(number)?.files[index],

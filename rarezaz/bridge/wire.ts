@@ -33,20 +33,21 @@ export type GuardMessage =
 
 export interface Wire {
   /** Snapshots the message and yields its chunks lazily, so that the receiver works in parallel. */
-  cut(message: PageMessage | HostMessage): Iterator<string, undefined>;
+  encode(message: PageMessage | HostMessage): Iterator<string, undefined>;
   /** Adds a chunk. Returns the message after its last chunk, `undefined` before. */
-  join(chunk: string): unknown;
+  decode(chunk: string): unknown;
 }
 
 /**
  * Serializes messages of plain data and byte arrays into string chunks, which travel much faster than one large string.
  * Both ends of the bridge use it. It is injected as source text, so it must not reference anything outside itself.
  *
- * A chunk's first character gives its kind: "#" part of a byte array, "," its last part, "+" part of the JSON text,
- * which follows the arrays, and "." its last part.
+ * A chunk's first character gives its kind: "#" the length of a byte array, "," a part of that array, "+" a part of the
+ * JSON text, which follows the arrays, and "." its last part.
  */
 export function openWire(bytesMark: string): Wire {
-  const TEXT_LENGTH = 128 * 1024;
+  // Below 128 KiB: V8 maps fresh memory for each larger string, and the page faults dominate the transfer.
+  const TEXT_LENGTH = 96 * 1024;
   const BYTES_LENGTH = (TEXT_LENGTH / 4) * 3;
   const holdsBytes = (value: unknown): boolean =>
     typeof value === 'object' &&
@@ -55,11 +56,10 @@ export function openWire(bytesMark: string): Wire {
 
   function* chunks(text: string, arrays: readonly Uint8Array[]): Generator<string, undefined> {
     for (const array of arrays) {
-      let start = 0;
-      for (; start + BYTES_LENGTH < array.length; start += BYTES_LENGTH) {
-        yield `#${array.subarray(start, start + BYTES_LENGTH).toBase64()}`;
+      yield `#${array.length}`;
+      for (let start = 0; start < array.length; start += BYTES_LENGTH) {
+        yield `,${array.subarray(start, start + BYTES_LENGTH).toBase64()}`;
       }
-      yield `,${array.subarray(start).toBase64()}`;
     }
     let start = 0;
     while (start + TEXT_LENGTH < text.length) {
@@ -73,10 +73,11 @@ export function openWire(bytesMark: string): Wire {
   }
 
   let text = '';
-  let parts: Uint8Array[] = [];
   let arrays: Uint8Array[] = [];
+  /** The rest of the array that is being received. */
+  let unfilled = new Uint8Array();
   return {
-    cut(message) {
+    encode(message) {
       const found: Uint8Array[] = [];
       const replace = function (this: Record<string, unknown>, key: string, value: unknown): unknown {
         // For a Buffer, `value` is already the result of `toJSON`.
@@ -85,19 +86,15 @@ export function openWire(bytesMark: string): Wire {
       };
       return chunks(JSON.stringify(message, holdsBytes(message) ? replace : undefined), found);
     },
-    join(chunk) {
+    decode(chunk) {
       const content = chunk.slice(1);
-      if (chunk[0] === '#' || chunk[0] === ',') {
-        parts.push(Uint8Array.fromBase64(content));
-        if (chunk[0] === '#') return undefined;
-        const array = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
-        let length = 0;
-        for (const part of parts) {
-          array.set(part, length);
-          length += part.length;
-        }
-        arrays.push(array);
-        parts = [];
+      if (chunk[0] === '#') {
+        unfilled = new Uint8Array(Number(content));
+        arrays.push(unfilled);
+        return undefined;
+      }
+      if (chunk[0] === ',') {
+        unfilled = unfilled.subarray(unfilled.setFromBase64(content).written);
         return undefined;
       }
       text += content;
@@ -108,6 +105,7 @@ export function openWire(bytesMark: string): Wire {
       const message: unknown = JSON.parse(text, found.length > 0 ? restore : undefined);
       text = '';
       arrays = [];
+      unfilled = new Uint8Array();
       return message;
     },
   };

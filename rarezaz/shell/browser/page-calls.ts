@@ -23,17 +23,17 @@ export class PageCalls {
   receive(context: ExecutionContext, chunk: string): PageMessage | undefined {
     // Drop a partial message of a previous document.
     if (this.#receiving?.context !== context) this.#receiving = { context, wire: openWire(this.#settings.bytesMark) };
-    return this.#receiving.wire.join(chunk) as PageMessage | undefined;
+    return this.#receiving.wire.decode(chunk) as PageMessage | undefined;
   }
 
   send(context: ExecutionContext, message: HostMessage): void {
-    this.#waiting.push({ context, chunks: openWire(this.#settings.bytesMark).cut(message) });
+    this.#waiting.push({ context, chunks: openWire(this.#settings.bytesMark).encode(message) });
     this.#sendNext();
   }
 
   /** Snapshots the event now, but queues it behind the reply of a handler that has just returned. */
   sendEvent(context: ExecutionContext, message: HostMessage): void {
-    const chunks = openWire(this.#settings.bytesMark).cut(message);
+    const chunks = openWire(this.#settings.bytesMark).encode(message);
     // The reply is still passing through promises. A `nextTick` scheduled from a microtask runs after all of them.
     queueMicrotask(() =>
       process.nextTick(() => {
