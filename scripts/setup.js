@@ -80,7 +80,7 @@ export function findOnPath(names) {
 }
 
 /** The Chromium that draws the windows: the one named in KIVO_BROWSER, else the first on this machine. */
-export function findBrowser() {
+function findBrowser() {
   const chosen = process.env.KIVO_BROWSER;
   if (chosen) return isProgram(chosen) ? chosen : exitWithMessage(`KIVO_BROWSER names no program: ${chosen}`);
   return findOnPath(browserNames) ?? browserPaths[process.platform]?.find(isProgram);

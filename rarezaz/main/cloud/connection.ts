@@ -1,5 +1,7 @@
 // The HTTP layer of the cloud client: the device token, common headers and error mapping.
+
 import { hostname } from 'node:os';
+import { MINUTE_MS } from '#base/durations.ts';
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
@@ -20,7 +22,7 @@ export interface CloudEvents {
 
 /** Signing out waits at most this long for the service to revoke the token. */
 const REVOCATION_TIMEOUT_MS = 3000;
-const SIGN_IN_WINDOW_MS = 15 * 60_000;
+const SIGN_IN_WINDOW_MS = 15 * MINUTE_MS;
 const NEVER = Number.NEGATIVE_INFINITY;
 
 export class CloudConnection extends Emitter<CloudEvents> {
@@ -146,11 +148,11 @@ const upgradeError = (detail = ''): CloudError =>
 
 function describeNetworkFailure(thrown: unknown): string {
   if (!Error.isError(thrown)) return String(thrown);
-  const cause = fieldOf(thrown.cause, 'code') ?? fieldOf(thrown.cause, 'message');
+  const cause = stringFieldOf(thrown.cause, 'code') ?? stringFieldOf(thrown.cause, 'message');
   return cause ? `${thrown.message} (${cause})` : thrown.message;
 }
 
-const fieldOf = (cause: unknown, name: string): string | undefined => {
+const stringFieldOf = (cause: unknown, name: string): string | undefined => {
   const value = (cause as Record<string, unknown> | null | undefined)?.[name];
   return typeof value === 'string' && value !== '' ? value : undefined;
 };

@@ -36,7 +36,7 @@ export interface WindowHost {
   send<Result = unknown>(method: string, params: object): Promise<Result>;
 }
 
-export class BrowserPage extends UserActionTracker implements ShellPage {
+class BrowserPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
   readonly #window: BrowserWindow;
 

@@ -327,7 +327,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 }
 
-export class RecordingTrayIcon extends Emitter<{ click: [] }> {
+class RecordingTrayIcon extends Emitter<{ click: [] }> {
   readonly image: Parameters<NonNullable<DesktopShell['tray']>['create']>[0];
   tooltip = '';
   menu: Menu | undefined;

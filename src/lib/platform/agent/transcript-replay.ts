@@ -62,7 +62,7 @@ export function replayEntries(entries: readonly TranscriptEntry[]): UiMessage[] 
     if (entry.isVisibleInTranscriptOnly === true || entry.isCompactSummary === true) continue;
     if (entry.type === 'kivo:user-prompt') {
       attachments = Array.isArray(entry.attachments) && entry.attachments.length > 0 ? entry.attachments : undefined;
-      prompt = textOf(entry.text);
+      prompt = nonEmptyText(entry.text);
     } else if (entry.type === 'kivo:thinking-meta') {
       if (reply) setThinkingTimes(reply, entry.durations);
     } else if (entry.type === 'user' && entry.isMeta !== true) {
@@ -75,7 +75,7 @@ export function replayEntries(entries: readonly TranscriptEntry[]): UiMessage[] 
       if (text === '' || (prompt === undefined && text.startsWith('Stop hook feedback:'))) continue;
       finishReply();
       messages.push({
-        id: textOf(entry.uuid) ?? `synthetic-user-${messages.length}`,
+        id: nonEmptyText(entry.uuid) ?? `synthetic-user-${messages.length}`,
         role: 'user',
         text: prompt ?? stripPromptContext(text),
         ...(attachments && { attachments }),
@@ -85,7 +85,7 @@ export function replayEntries(entries: readonly TranscriptEntry[]): UiMessage[] 
       const content = getContentBlocks(entry);
       if (content.length === 1 && textOfBlock(content[0]) === SDK_NO_RESPONSE_PLACEHOLDER) continue;
       reply ??= {
-        id: textOf(entry.uuid) ?? `synthetic-asst-${messages.length}`,
+        id: nonEmptyText(entry.uuid) ?? `synthetic-asst-${messages.length}`,
         blocks: [],
         calls: new Map(),
       };
@@ -104,14 +104,14 @@ function toMessage({ id, blocks }: Reply): AssistantUiMessage {
 }
 
 function addBlock({ blocks, calls }: Reply, block: unknown): void {
-  const [type, id, input] = [fieldAt(block, 'type'), textOf(fieldAt(block, 'id')), fieldAt(block, 'input')];
+  const [type, id, input] = [fieldAt(block, 'type'), nonEmptyText(fieldAt(block, 'id')), fieldAt(block, 'input')];
   const text = textOfBlock(block);
-  const thinking = textOf(fieldAt(block, 'thinking'));
+  const thinking = nonEmptyText(fieldAt(block, 'thinking'));
   if (text) blocks.push({ kind: 'text', text });
   else if (type === 'thinking' && thinking) blocks.push({ kind: 'thinking', text: thinking });
   else if (type === 'tool_use') {
     if (id !== undefined) calls.set(id, blocks.length);
-    const name = textOf(fieldAt(block, 'name')) ?? 'tool';
+    const name = nonEmptyText(fieldAt(block, 'name')) ?? 'tool';
     if (name !== QUESTION_TOOL) {
       blocks.push({ kind: 'tool', name: stripToolName(name), input });
       return;
@@ -128,7 +128,7 @@ function addBlock({ blocks, calls }: Reply, block: unknown): void {
 
 function applyToolResult({ blocks, calls }: Reply, result: unknown): void {
   if (fieldAt(result, 'type') !== 'tool_result') return;
-  const index = calls.get(textOf(fieldAt(result, 'tool_use_id')) ?? '') ?? -1;
+  const index = calls.get(nonEmptyText(fieldAt(result, 'tool_use_id')) ?? '') ?? -1;
   const block = blocks[index];
   const content = fieldAt(result, 'content');
   const failed = fieldAt(result, 'is_error') === true;
@@ -167,7 +167,7 @@ export function stripPromptContext(text: string): string {
 export function parseAskUserQuestionAnswers(text: string, questions: readonly AgentQuestion[]): AgentAnswers | null {
   const asked = questions
     .map(entry => {
-      const question = textOf(fieldAt(entry, 'question')) ?? '';
+      const question = nonEmptyText(fieldAt(entry, 'question')) ?? '';
       return { question, at: text.indexOf(`"${question}"="`) };
     })
     .filter(({ question, at }) => question !== '' && at >= 0)
@@ -185,7 +185,7 @@ export function parseAskUserQuestionAnswers(text: string, questions: readonly Ag
 export function getContentBlocks(entry: TranscriptEntry): readonly unknown[] {
   const content = fieldAt(entry, 'message', 'content');
   if (Array.isArray(content)) return content;
-  const text = textOf(content);
+  const text = nonEmptyText(content);
   return text === undefined ? [] : [{ type: 'text', text }];
 }
 
@@ -197,7 +197,8 @@ export function toolResultText(content: unknown): string {
 /** Strips the MCP server prefix from a tool name. */
 export const stripToolName = (name: string): string => name.replace(/^mcp__[^_]+__/, '');
 
-const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
+const nonEmptyText = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined;
 
 const textOfBlock = (block: unknown): string | undefined =>
-  fieldAt(block, 'type') === 'text' ? textOf(fieldAt(block, 'text')) : undefined;
+  fieldAt(block, 'type') === 'text' ? nonEmptyText(fieldAt(block, 'text')) : undefined;

@@ -19,10 +19,10 @@ export async function loadAppOperations(
   const spec = specOverride ?? (await loadEffectiveSpec(tenantId, appId, sessionId));
   if (!spec) return [];
   // Documents from the database are frozen and keep their identity until edited, so they work as cache keys.
-  return Object.isFrozen(spec) ? recordsOf.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);
+  return Object.isFrozen(spec) ? recordsBySpec.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);
 }
 
-const recordsOf = new WeakMap<AppSpec, readonly OperationDefinition[]>();
+const recordsBySpec = new WeakMap<AppSpec, readonly OperationDefinition[]>();
 
 function buildRecords({ operations = {} }: AppSpec): readonly OperationDefinition[] {
   return Object.entries(operations).flatMap(([name, operation]) => {

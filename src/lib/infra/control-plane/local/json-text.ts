@@ -1,4 +1,5 @@
 import { errorMessage } from '#base/error-message.ts';
+import { textOf } from '#base/records.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
 
@@ -69,7 +70,7 @@ export function readEnvelope(text: Json, limits: SizeLimits): OpEnvelope {
     const { error, code, expected } = envelope;
     return {
       ok: false,
-      error: typeof error === 'string' ? error : '',
+      error: textOf(error),
       ...(typeof code === 'string' && { code }),
       ...(expected === true && { expected }),
     };

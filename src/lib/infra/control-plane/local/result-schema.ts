@@ -1,5 +1,5 @@
 // The subset of JSON Schema used to validate operation results. Other keywords are ignored.
-import { isPlainRecord, ownField } from '#base/records.ts';
+import { isPlainRecord, ownField, recordOf } from '#base/records.ts';
 
 export type SchemaCheck =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };
@@ -64,7 +64,7 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
   [
     'object',
     ({ properties, required }) => {
-      const fields = Object.entries(isPlainRecord(properties) ? properties : {}).map(
+      const fields = Object.entries(recordOf(properties)).map(
         ([name, schema]) => [name, jsonSchemaToValidator(schema)] as const,
       );
       const needed = Array.isArray(required) ? required : [];

@@ -4,7 +4,7 @@ import { apps } from './apps.ts';
 import { belongsTo, instant } from './columns.ts';
 import { users } from './people.ts';
 
-export const payerKinds = ['user', 'guest', 'public'] as const;
+const payerKinds = ['user', 'guest', 'public'] as const;
 export const modelTiers = ['basic', 'advanced', 'pro'] as const;
 
 export const creditBalances = sqliteTable(

@@ -1,6 +1,6 @@
 import { sql } from 'drizzle-orm';
 import { KeyedQueue } from '#base/keyed-queue.ts';
-import { isPlainRecord } from '#base/records.ts';
+import { recordOf } from '#base/records.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
 import { mergeInitialState } from '#platform/runtime/state/initial-state.ts';
@@ -28,7 +28,7 @@ export async function getSessionState(
   } catch {
     value = undefined;
   }
-  return mergeInitialState(initialState, isPlainRecord(value) ? value : {});
+  return mergeInitialState(initialState, recordOf(value));
 }
 
 /** Replaces the whole state. Writes to one session are applied in call order. */

@@ -1,5 +1,6 @@
 // Matches what a document needs with what a host version offers.
 
+import { once } from '#base/once.ts';
 import { ownField } from '#base/records.ts';
 import { COMPONENT_CATALOG } from '../components/catalog.ts';
 import { SUPPORTED_ENVELOPES } from '../loading/load-spec.ts';
@@ -72,13 +73,8 @@ export function computeHostCapabilities(hostVersion: string): HostCapabilities {
   };
 }
 
-let ownCapabilities: HostCapabilities | undefined;
-
 /** What this host offers. */
-export function hostCapabilities(): HostCapabilities {
-  ownCapabilities ??= computeHostCapabilities(HOST_VERSION);
-  return ownCapabilities;
-}
+export const hostCapabilities = once(() => computeHostCapabilities(HOST_VERSION));
 
 export function isCompatible(requires: SpecRequirements, host: HostCapabilities): CompatibilityReport {
   const missing: MissingRequirement[] = [];

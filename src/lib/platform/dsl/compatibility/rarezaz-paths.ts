@@ -1,5 +1,7 @@
 // The paths of a desktop declaration, such as `window.titleBar` and, for an enum value, `window.titleBar.inset`.
+
 import type { z } from 'zod';
+import { once } from '#base/once.ts';
 import { isPlainRecord } from '#base/records.ts';
 import { AppRarezazSchema } from '../document/rarezaz.ts';
 import { defOf, innerSchemas } from '../loading/schema-inspection.ts';
@@ -30,11 +32,8 @@ function fieldsOf(schema: z.core.$ZodType): [string, z.core.$ZodType][] {
   return def.type === 'object' ? Object.entries(def.shape) : unwrap(schema).flatMap(fieldsOf);
 }
 
-let schemaPaths: RarezazSchemaPaths | undefined;
-
 /** All paths that this host's schema of the declaration knows. */
-export function rarezazSchemaPaths(): RarezazSchemaPaths {
-  if (schemaPaths) return schemaPaths;
+export const rarezazSchemaPaths = once((): RarezazSchemaPaths => {
   const fields: string[] = [];
   const enumFields: string[] = [];
   const valuePaths: string[] = [];
@@ -49,9 +48,8 @@ export function rarezazSchemaPaths(): RarezazSchemaPaths {
     }
   };
   collect(AppRarezazSchema, '');
-  schemaPaths = { fields: fields.sort(), enumFields: enumFields.sort(), all: [...fields, ...valuePaths].sort() };
-  return schemaPaths;
-}
+  return { fields: fields.sort(), enumFields: enumFields.sort(), all: [...fields, ...valuePaths].sort() };
+});
 
 /** The paths that an unvalidated declaration uses, including fields unknown to this host. */
 export function rarezazRequirementPaths(declaration: unknown): string[] {

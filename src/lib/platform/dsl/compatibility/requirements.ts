@@ -1,4 +1,4 @@
-import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { fieldAt, recordOf, textOf } from '#base/records.ts';
 import { walkRawSpec } from '../loading/walk.ts';
 import { FEATURE_DETECTORS, FEATURE_IDS } from './features.ts';
 import { rarezazRequirementPaths } from './rarezaz-paths.ts';
@@ -22,11 +22,11 @@ const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;
 const byName = new Intl.Collator('en').compare;
 
 const revisionOf = (version: unknown) => (typeof version === 'number' && version > 0 ? version : 1);
-const valuesOf = (map: unknown) => (isPlainRecord(map) ? Object.values(map) : []);
+const valuesOf = (map: unknown) => Object.values(recordOf(map));
 
 /** Computes the requirements of an unvalidated document of any shape. */
 export function computeSpecRequirements(raw: unknown): SpecRequirements {
-  const spec = isPlainRecord(raw) ? raw : {};
+  const spec = recordOf(raw);
   const components = new Map<string, number>();
   const actions = new Set<string>();
   const ops = new Set<string>();
@@ -50,7 +50,7 @@ export function computeSpecRequirements(raw: unknown): SpecRequirements {
   }
 
   return {
-    envelope: typeof spec.version === 'string' ? spec.version : '',
+    envelope: textOf(spec.version),
     components: Object.fromEntries([...components].sort(([a], [b]) => byName(a, b))),
     actions: [...actions].sort(),
     ops: [...ops].sort(),

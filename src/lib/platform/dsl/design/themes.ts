@@ -114,7 +114,7 @@ export function normalizeHue(hue: number): number {
 }
 
 /** Three HSL channels as the CSS variables hold them. */
-export function hslChannels(hue: number, saturation: number, lightness: number): string {
+function hslChannels(hue: number, saturation: number, lightness: number): string {
   return `${normalizeHue(hue)} ${saturation}% ${lightness}%`;
 }
 

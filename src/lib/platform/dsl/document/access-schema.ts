@@ -25,7 +25,6 @@ export const OperationAccessSchema = z.object({
   /** "app" skips the collection rules for the operation and for all it calls; absent means "caller". */
   runAs: z.enum(['caller', 'app']).optional(),
 });
-export type OperationAccess = z.infer<typeof OperationAccessSchema>;
 
 export const AppAccessSchema = z.object({
   roles: z

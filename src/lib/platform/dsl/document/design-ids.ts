@@ -16,7 +16,6 @@ export const THEME_PRESET_IDS = [
 export type ThemePresetId = (typeof THEME_PRESET_IDS)[number];
 
 export const THEME_VALUES = [...THEME_PRESET_IDS, 'custom'] as const;
-export type ThemeValue = (typeof THEME_VALUES)[number];
 
 export const PALETTE_MOOD_IDS = ['professional', 'vibrant', 'soft', 'bold'] as const;
 export type PaletteMoodId = (typeof PALETTE_MOOD_IDS)[number];
@@ -96,7 +95,6 @@ export const RAREZAZ_ARCHETYPE_IDS = [
 export type RarezazArchetypeId = (typeof RAREZAZ_ARCHETYPE_IDS)[number];
 
 export const ANY_ARCHETYPE_IDS = [...ARCHETYPE_IDS, ...RAREZAZ_ARCHETYPE_IDS] as const;
-export type AnyArchetypeId = (typeof ANY_ARCHETYPE_IDS)[number];
 
 export const SHELL_SCHEME_IDS = ['magenta', 'ink', 'indigo', 'cobalt', 'jade', 'rust'] as const;
 export type ShellSchemeId = (typeof SHELL_SCHEME_IDS)[number];

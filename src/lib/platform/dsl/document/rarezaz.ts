@@ -7,7 +7,6 @@ export const RarezazSizeSchema = z.object({
   w: z.int().min(200).max(10_000),
   h: z.int().min(150).max(10_000),
 });
-export type RarezazSize = z.infer<typeof RarezazSizeSchema>;
 
 export const RarezazWindowSchema = z.object({
   /** Absent means "native". */
@@ -59,7 +58,6 @@ export const RarezazMenuItemSchema: z.ZodType<RarezazMenuItem> = z.union([
 ]);
 
 export const RarezazMenuSchema = z.array(z.object({ label: LocalizableString, items: MenuItems })).max(12);
-export type RarezazMenu = z.infer<typeof RarezazMenuSchema>;
 
 export const RarezazTraySchema = z.object({
   /** The exact name of an app asset. */

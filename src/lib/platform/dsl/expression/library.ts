@@ -1,3 +1,5 @@
+import { clamp } from '#base/clamp.ts';
+import { once } from '#base/once.ts';
 import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
 import { spend } from './work.ts';
@@ -21,7 +23,7 @@ export const BUILTINS: ReadonlyMap<string, Builtin> = new Map([
 ] satisfies [string, Builtin][]);
 
 function range(count: number): number[] {
-  const length = Math.min(Math.max(Math.trunc(count) || 0, 0), RANGE_MAX);
+  const length = clamp(Math.trunc(count) || 0, 0, RANGE_MAX);
   return Array.from({ length }, (_, index) => index);
 }
 
@@ -121,14 +123,6 @@ const currencyFormat = once(
 );
 const numberFormat = once(() => new Intl.NumberFormat());
 const dateFormat = once(() => new Intl.DateTimeFormat());
-
-function once<T>(make: () => T): () => T {
-  let cached: T | undefined;
-  return () => {
-    cached ??= make();
-    return cached;
-  };
-}
 
 /** Non-numbers are returned unchanged. */
 export function formatCurrency(value: unknown): unknown {

@@ -1,7 +1,7 @@
 // Two ways to parse a document. The host parses what it stores strictly. A window parses tolerantly, so that a document
 // for a newer host still opens, with placeholders for what is unsupported.
 
-import { isPlainRecord, ownField } from '#base/records.ts';
+import { fieldAt, isPlainRecord, ownField, textOf } from '#base/records.ts';
 import { UNKNOWN_COMPONENT_TYPE } from '../components/node.ts';
 import { type AppSpec, AppSpecSchema } from '../document/app-spec.ts';
 import type { SpecValidationError } from '../document/spec-validation-error.ts';
@@ -122,7 +122,7 @@ export function findRepairableComponent(
  */
 export function loadSpecEnvelope(input: unknown): SpecLoadResult {
   const document: unknown = JSON.parse(JSON.stringify(input) ?? 'null');
-  const version = isPlainRecord(document) && typeof document.version === 'string' ? document.version : '';
+  const version = textOf(fieldAt(document, 'version'));
   if (!SUPPORTED_ENVELOPES.includes(version)) throw new SpecEnvelopeUnsupportedError(version);
 
   const degraded = markUnknown(document);

@@ -1,5 +1,7 @@
 // Where component types hold child nodes and actions. Derived from their schemas, so a new type needs no change here.
+
 import type { z } from 'zod';
+import { once } from '#base/once.ts';
 import { COMPONENT_CATALOG, ComponentSchema } from '../components/catalog.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { Action } from '../primitives/actions.ts';
@@ -33,23 +35,19 @@ function slotsBelow(schema: z.core.$ZodType, path: SlotPath = []): SchemaSlots {
   return slots;
 }
 
-let slotsByType: ReadonlyMap<string, SchemaSlots> | undefined;
+const slotsByType = once(
+  () => new Map<string, SchemaSlots>(COMPONENT_CATALOG.map(def => [def.type, slotsBelow(def.schema)])),
+);
 
 /** The slots of a catalog type; undefined for any other type. */
-export function slotsFor(type: string): SchemaSlots | undefined {
-  slotsByType ??= new Map(COMPONENT_CATALOG.map(def => [def.type, slotsBelow(def.schema)]));
-  return slotsByType.get(type);
-}
-
-let envelopeSlots: readonly SlotPath[] | undefined;
+export const slotsFor = (type: string): SchemaSlots | undefined => slotsByType().get(type);
 
 /** The places of actions outside the pages. Menu items are not among them: their schema is recursive. */
-export function envelopeActionSlots(): readonly SlotPath[] {
-  envelopeSlots ??= Object.entries(AppSpecSchema.fields)
+export const envelopeActionSlots = once((): readonly SlotPath[] =>
+  Object.entries(AppSpecSchema.fields)
     .filter(([name]) => name !== 'pages')
-    .flatMap(([name, field]) => slotsBelow(field, [name]).actions);
-  return envelopeSlots;
-}
+    .flatMap(([name, field]) => slotsBelow(field, [name]).actions),
+);
 
 /** The kinds that the union of actions knows, the placeholder's included. */
 export function actionKindsOfUnion(): Set<string> {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { ownField } from '#base/records.ts';
 import { mergeClassNames } from '../merge-class-names.ts';
 
 export interface MenuPanelProps {
@@ -53,7 +54,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, onClose: () => void): void
     Home: 0,
     End: -1,
   };
-  const target = Object.hasOwn(targets, event.key) ? targets[event.key] : undefined;
+  const target = ownField(targets, event.key);
   if (target === undefined) return;
   event.preventDefault();
   items.at(target)?.focus();
