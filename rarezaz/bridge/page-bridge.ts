@@ -9,7 +9,7 @@ export interface BridgeSettings {
   /** Name of the global object through which the host delivers messages. */
   readonly receiver: string;
   /** Prefix of the placeholder strings that stand for byte arrays. */
-  readonly bytesMark: string;
+  readonly bytesPrefix: string;
   /** The host's custom schemes. Fetches of these are rewritten to the page's origin. */
   readonly schemes: readonly string[];
 }
@@ -25,7 +25,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   // A sandboxed document can have the host's URL, but its origin is opaque.
   if (!send || window.top !== window || window.origin !== settings.origin) return;
 
-  const wire = open(settings.bytesMark);
+  const wire = open(settings.bytesPrefix);
   function post(message: PageMessage): void {
     const chunks = wire.encode(message);
     for (let next = chunks.next(); !next.done; next = chunks.next()) send?.(next.value);
@@ -33,9 +33,9 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
 
   const calls = new Map<number, { resolve(reply: unknown): void; reject(error: Error): void }>();
   const subscribers = new Map<string, Set<{ readonly callback: (payload: unknown) => void }>>();
-  let lastNumber = 0;
+  let lastId = 0;
 
-  function take(message: HostMessage): void {
+  function onMessage(message: HostMessage): void {
     if ('event' in message) {
       for (const { callback } of [...(subscribers.get(message.event) ?? [])]) {
         try {
@@ -45,7 +45,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
         }
       }
     } else if ('files' in message) {
-      pendingFiles.get(message.files)?.known(message.paths);
+      pendingFiles.get(message.files)?.onResolved(message.paths);
     } else {
       const call = calls.get(message.call);
       calls.delete(message.call);
@@ -61,32 +61,35 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   const receiver = {
     receive(chunk: string): void {
       const message = wire.decode(chunk) as HostMessage | undefined;
-      if (message) take(message);
+      if (message) onMessage(message);
     },
-    file: (number: number, index: number): File | undefined => pendingFiles.get(number)?.files[index],
+    file: (id: number, index: number): File | undefined => pendingFiles.get(id)?.files[index],
   };
   Object.defineProperty(window, settings.receiver, { value: Object.freeze(receiver) });
 
   // `pathForFile` is synchronous, but only the host can resolve a path. So drop and change events are held back until
   // the host has sent the paths, and then dispatched again.
   const paths = new WeakMap<File, string>();
-  const pendingFiles = new Map<number, { readonly files: readonly File[]; known(paths: readonly string[]): void }>();
+  const pendingFiles = new Map<
+    number,
+    { readonly files: readonly File[]; onResolved(paths: readonly string[]): void }
+  >();
 
   function resolvePaths(event: Event, fileList: FileList | null | undefined, redispatch: () => void): void {
     const files = [...(fileList ?? [])];
     if (files.every(file => paths.has(file))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    const number = ++lastNumber;
-    pendingFiles.set(number, {
+    const id = ++lastId;
+    pendingFiles.set(id, {
       files,
-      known(found) {
-        pendingFiles.delete(number);
-        for (const [index, file] of files.entries()) paths.set(file, found[index] ?? '');
+      onResolved(resolved) {
+        pendingFiles.delete(id);
+        for (const [index, file] of files.entries()) paths.set(file, resolved[index] ?? '');
         redispatch();
       },
     });
-    post({ files: number, count: files.length });
+    post({ files: id, count: files.length });
   }
 
   window.addEventListener(
@@ -100,10 +103,10 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
       for (const type of dataTransfer.types) if (type !== 'Files') copy.setData(type, dataTransfer.getData(type));
       const { bubbles, cancelable, composed, clientX, clientY, screenX, screenY } = event;
       const { ctrlKey, shiftKey, altKey, metaKey } = event;
-      const place = { bubbles, cancelable, composed, clientX, clientY, screenX, screenY };
+      const init = { bubbles, cancelable, composed, clientX, clientY, screenX, screenY };
       resolvePaths(event, copy.files, () =>
         target?.dispatchEvent(
-          new DragEvent('drop', { ...place, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: copy }),
+          new DragEvent('drop', { ...init, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: copy }),
         ),
       );
     },
@@ -122,15 +125,15 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   }
 
   // Chromium can display custom-scheme URLs but not fetch() them.
-  const ownAddress = (url: string): string | undefined => {
+  const toWebUrl = (url: string): string | undefined => {
     const scheme = settings.schemes.find(each => url.startsWith(`${each}:`));
     return scheme && `${settings.origin}/~${scheme}/${url.slice(scheme.length + 1).replace(/^\/+/, '')}`;
   };
   const browserFetch = window.fetch;
   window.fetch = (input, init) => {
-    const own = ownAddress(input instanceof Request ? input.url : String(input));
-    if (!own) return browserFetch.call(window, input, init);
-    return browserFetch.call(window, input instanceof Request ? new Request(own, input) : own, init);
+    const webUrl = toWebUrl(input instanceof Request ? input.url : String(input));
+    if (!webUrl) return browserFetch.call(window, input, init);
+    return browserFetch.call(window, input instanceof Request ? new Request(webUrl, input) : webUrl, init);
   };
   // The host decides where external URLs open; a page never gets a popup.
   window.open = url => {
@@ -141,7 +144,7 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   const bridge: PageBridge = {
     invoke: (channel, request) =>
       new Promise((resolve, reject) => {
-        const call = ++lastNumber;
+        const call = ++lastId;
         post({ call, channel, request });
         calls.set(call, { resolve, reject });
       }),

@@ -11,9 +11,9 @@ export interface GuardSettings {
 
 /** Key combinations to report, each as "key,control,meta,shift,alt". */
 export interface GuardKeys {
-  /** Taken before the page sees them. */
+  /** Intercepted before the page sees them. */
   readonly captured: readonly string[];
-  /** Those of menu items, taken only if the page leaves them unhandled. */
+  /** Those of menu items, intercepted only if the page leaves them unhandled. */
   readonly accelerators: readonly string[];
 }
 
@@ -71,7 +71,7 @@ export function installPageGuard(settings: GuardSettings): void {
   }
 
   // Not `navigator.userActivation`: it expires, and the host's own scripts set it. These listeners come first, so the
-  // host hears of an action before whatever the page does in response.
+  // host learns of an action before whatever the page does in response.
   const reportAction = (event: Event): void => {
     const isKeyPress = event instanceof KeyboardEvent;
     if (isKeyPress && (event.repeat || /^(Alt|AltGraph|Control|Meta|Shift)$/.test(event.key))) return;

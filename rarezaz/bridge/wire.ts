@@ -45,27 +45,27 @@ export interface Wire {
  * A chunk's first character gives its kind: "#" the length of a byte array, "," a part of that array, "+" a part of the
  * JSON text, which follows the arrays, and "." its last part.
  */
-export function openWire(bytesMark: string): Wire {
+export function openWire(bytesPrefix: string): Wire {
   // Below 128 KiB: V8 maps fresh memory for each larger string, and the page faults dominate the transfer.
-  const TEXT_LENGTH = 96 * 1024;
-  const BYTES_LENGTH = (TEXT_LENGTH / 4) * 3;
-  const holdsBytes = (value: unknown): boolean =>
+  const TEXT_CHUNK_LENGTH = 96 * 1024;
+  const BYTE_CHUNK_LENGTH = (TEXT_CHUNK_LENGTH / 4) * 3;
+  const containsBytes = (value: unknown): boolean =>
     typeof value === 'object' &&
     value !== null &&
-    (value instanceof Uint8Array || (Array.isArray(value) ? value : Object.values(value)).some(holdsBytes));
+    (value instanceof Uint8Array || (Array.isArray(value) ? value : Object.values(value)).some(containsBytes));
 
   function* chunks(text: string, arrays: readonly Uint8Array[]): Generator<string, undefined> {
     for (const array of arrays) {
       yield `#${array.length}`;
-      for (let start = 0; start < array.length; start += BYTES_LENGTH) {
-        yield `,${array.subarray(start, start + BYTES_LENGTH).toBase64()}`;
+      for (let start = 0; start < array.length; start += BYTE_CHUNK_LENGTH) {
+        yield `,${array.subarray(start, start + BYTE_CHUNK_LENGTH).toBase64()}`;
       }
     }
     let start = 0;
-    while (start + TEXT_LENGTH < text.length) {
+    while (start + TEXT_CHUNK_LENGTH < text.length) {
       // Don't split a surrogate pair across chunks.
-      const isLowSurrogate = (text.charCodeAt(start + TEXT_LENGTH) & 0xfc00) === 0xdc00;
-      const end = start + TEXT_LENGTH - (isLowSurrogate ? 1 : 0);
+      const isLowSurrogate = (text.charCodeAt(start + TEXT_CHUNK_LENGTH) & 0xfc00) === 0xdc00;
+      const end = start + TEXT_CHUNK_LENGTH - (isLowSurrogate ? 1 : 0);
       yield `+${text.slice(start, end)}`;
       start = end;
     }
@@ -82,9 +82,9 @@ export function openWire(bytesMark: string): Wire {
       const replace = function (this: Record<string, unknown>, key: string, value: unknown): unknown {
         // For a Buffer, `value` is already the result of `toJSON`.
         const original = this[key];
-        return original instanceof Uint8Array ? bytesMark + (found.push(new Uint8Array(original)) - 1) : value;
+        return original instanceof Uint8Array ? bytesPrefix + (found.push(new Uint8Array(original)) - 1) : value;
       };
-      return chunks(JSON.stringify(message, holdsBytes(message) ? replace : undefined), found);
+      return chunks(JSON.stringify(message, containsBytes(message) ? replace : undefined), found);
     },
     decode(chunk) {
       const content = chunk.slice(1);
@@ -101,7 +101,9 @@ export function openWire(bytesMark: string): Wire {
       if (chunk[0] === '+') return undefined;
       const found = arrays;
       const restore = (_key: string, value: unknown): unknown =>
-        typeof value === 'string' && value.startsWith(bytesMark) ? found[Number(value.slice(bytesMark.length))] : value;
+        typeof value === 'string' && value.startsWith(bytesPrefix)
+          ? found[Number(value.slice(bytesPrefix.length))]
+          : value;
       const message: unknown = JSON.parse(text, found.length > 0 ? restore : undefined);
       text = '';
       arrays = [];

@@ -277,6 +277,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   async screens(): Promise<readonly Bounds[]> {
+    // Fails only when the browser has exited, which is reported on its own.
     return (await this.#browser?.screens().catch(() => undefined)) ?? [];
   }
 

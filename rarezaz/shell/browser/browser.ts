@@ -117,6 +117,7 @@ export class Browser implements WindowHost {
     const { pid } = this.#process;
     const frames = await this.#frames;
     if (!frames || pid === undefined) return undefined;
+    // Without screen information, assume a pixel ratio of 1.
     const [screen] = await this.#screens().catch(() => []);
     return frames.claim(pid, screen?.devicePixelRatio ?? 1);
   }
@@ -174,6 +175,7 @@ export class Browser implements WindowHost {
     if (!newest) return { width, height };
     const left = newest.bounds.x + CASCADE_OFFSET;
     const top = newest.bounds.y + CASCADE_OFFSET;
+    // Without screen information, the window manager places the window.
     const screens = await this.screens().catch(() => []);
     const fits = screens.some(
       screen => left + width <= screen.x + screen.width && top + height <= screen.y + screen.height,
@@ -221,7 +223,7 @@ export class Browser implements WindowHost {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       this.#sessions.delete(sessionId);
       session?.contexts.clear();
-      this.#connection.abandon(sessionId);
+      this.#connection.rejectPending(sessionId);
       if (session && this.#pages.delete(session.targetId) && window) this.#removeWindow(window);
       if (this.#pages.size === 0) this.#onLastPageClosed();
     },
@@ -229,7 +231,7 @@ export class Browser implements WindowHost {
       const { session, window } = this.#pages.get(targetId) ?? {};
       if (!session || !window) return;
       session.contexts.clear();
-      this.#connection.abandon(session.id);
+      this.#connection.rejectPending(session.id);
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
       this.#owner.pageEnded(window, { reason, exitCode: errorCode });
       const wait = Math.max(

@@ -14,7 +14,7 @@ interface Reply {
   readonly error?: { readonly message: string; readonly data?: string };
 }
 
-interface Waiting {
+interface PendingCommand {
   readonly sessionId: string | undefined;
   readonly method: string;
   readonly resolve: (result: never) => void;
@@ -23,7 +23,7 @@ interface Waiting {
 
 /** The DevTools protocol over Chromium's debugging pipe: NUL-terminated JSON messages. */
 export class BrowserConnection {
-  readonly #waiting = new Map<number, Waiting>();
+  readonly #pending = new Map<number, PendingCommand>();
   readonly #input: Writable;
   readonly #onEvent: (event: BrowserEvent) => void;
   #lastId = 0;
@@ -56,17 +56,17 @@ export class BrowserConnection {
     if (!this.#isOpen) return Promise.reject(new Error(`The browser is gone: ${method}`));
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId;
-      this.#waiting.set(id, { method, sessionId, resolve, reject });
+      this.#pending.set(id, { method, sessionId, resolve, reject });
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
 
   /** Rejects the pending commands of a crashed or closed page, which the browser never answers. */
-  abandon(sessionId: string): void {
-    for (const [id, waiting] of this.#waiting) {
-      if (waiting.sessionId !== sessionId) continue;
-      this.#waiting.delete(id);
-      waiting.reject(new Error(`The page is gone: ${waiting.method}`));
+  rejectPending(sessionId: string): void {
+    for (const [id, command] of this.#pending) {
+      if (command.sessionId !== sessionId) continue;
+      this.#pending.delete(id);
+      command.reject(new Error(`The page is gone: ${command.method}`));
     }
   }
 
@@ -75,17 +75,17 @@ export class BrowserConnection {
       this.#onEvent(message);
       return;
     }
-    const waiting = this.#waiting.get(message.id);
-    if (!waiting) return;
-    this.#waiting.delete(message.id);
+    const command = this.#pending.get(message.id);
+    if (!command) return;
+    this.#pending.delete(message.id);
     const { error } = message;
-    if (error) waiting.reject(new Error(`${waiting.method}: ${error.message}${error.data ? ` (${error.data})` : ''}`));
-    else waiting.resolve(message.result as never);
+    if (error) command.reject(new Error(`${command.method}: ${error.message}${error.data ? ` (${error.data})` : ''}`));
+    else command.resolve(message.result as never);
   }
 
   #close(): void {
     this.#isOpen = false;
-    for (const { method, reject } of this.#waiting.values()) reject(new Error(`The browser is gone: ${method}`));
-    this.#waiting.clear();
+    for (const { method, reject } of this.#pending.values()) reject(new Error(`The browser is gone: ${method}`));
+    this.#pending.clear();
   }
 }

@@ -10,7 +10,7 @@ const MAX_CHUNKS_IN_FLIGHT = 8;
 export class PageCalls {
   readonly #session: Session;
   readonly #settings: BridgeSettings;
-  readonly #waiting: { readonly context: ExecutionContext; readonly chunks: Iterator<string, undefined> }[] = [];
+  readonly #sendQueue: { readonly context: ExecutionContext; readonly chunks: Iterator<string, undefined> }[] = [];
   #inFlight = 0;
   #receiving: { readonly context: ExecutionContext; readonly wire: ReturnType<typeof openWire> } | undefined;
 
@@ -22,22 +22,22 @@ export class PageCalls {
   /** Adds a chunk from the page. Returns the message after its last chunk. */
   receive(context: ExecutionContext, chunk: string): PageMessage | undefined {
     // Drop a partial message of a previous document.
-    if (this.#receiving?.context !== context) this.#receiving = { context, wire: openWire(this.#settings.bytesMark) };
+    if (this.#receiving?.context !== context) this.#receiving = { context, wire: openWire(this.#settings.bytesPrefix) };
     return this.#receiving.wire.decode(chunk) as PageMessage | undefined;
   }
 
   send(context: ExecutionContext, message: HostMessage): void {
-    this.#waiting.push({ context, chunks: openWire(this.#settings.bytesMark).encode(message) });
+    this.#sendQueue.push({ context, chunks: openWire(this.#settings.bytesPrefix).encode(message) });
     this.#sendNext();
   }
 
   /** Snapshots the event now, but queues it behind the reply of a handler that has just returned. */
   sendEvent(context: ExecutionContext, message: HostMessage): void {
-    const chunks = openWire(this.#settings.bytesMark).encode(message);
+    const chunks = openWire(this.#settings.bytesPrefix).encode(message);
     // The reply is still passing through promises. A `nextTick` scheduled from a microtask runs after all of them.
     queueMicrotask(() =>
       process.nextTick(() => {
-        this.#waiting.push({ context, chunks });
+        this.#sendQueue.push({ context, chunks });
         this.#sendNext();
       }),
     );
@@ -45,12 +45,12 @@ export class PageCalls {
 
   #sendNext(): void {
     while (this.#inFlight < MAX_CHUNKS_IN_FLIGHT) {
-      const [first] = this.#waiting;
+      const [first] = this.#sendQueue;
       if (!first) return;
       const { value: chunk, done } = first.chunks.next();
       // Compare by identity: context ids restart after a crash.
       if (done || this.#session.contexts.get(first.context.id) !== first.context) {
-        this.#waiting.shift();
+        this.#sendQueue.shift();
         continue;
       }
       this.#inFlight++;
@@ -65,11 +65,11 @@ export class PageCalls {
   }
 
   /** The local paths of the page's pending files with that id; "" for a file without one. */
-  filePaths(context: ExecutionContext, number: number, count: number): Promise<string[]> {
+  filePaths(context: ExecutionContext, id: number, count: number): Promise<string[]> {
     return Promise.all(
       Array.from({ length: count }, async (_, index) => {
         try {
-          const expression = `${this.#settings.receiver}.file(${number}, ${index})`;
+          const expression = `${this.#settings.receiver}.file(${id}, ${index})`;
           const { result } = await this.#session.send<RemoteValue>('Runtime.evaluate', {
             expression,
             contextId: context.id,
@@ -77,6 +77,7 @@ export class PageCalls {
           const { path } = await this.#session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId });
           return path;
         } catch {
+          // The file has no local path, or the page has closed.
           return '';
         }
       }),

@@ -19,8 +19,8 @@ export class PageScripts {
   readonly menus: MenuSettings;
 
   constructor({ origin, schemes, usesDevServer }: HostUrls) {
-    const bytesMark = `${randomName()}:`;
-    this.bridge = { origin, sender: randomName(), receiver: randomName(), bytesMark, schemes: [...schemes.keys()] };
+    const bytesPrefix = `${randomName()}:`;
+    this.bridge = { origin, sender: randomName(), receiver: randomName(), bytesPrefix, schemes: [...schemes.keys()] };
     const sender = randomName();
     const isMac = process.platform === 'darwin';
     this.guard = { origin, sender, receiver: randomName(), allowsDevShortcuts: usesDevServer, isMac };
