@@ -78,9 +78,9 @@ test('a pending change is saved when the window closes', async () => {
 test('the state survives a render error and its retry', async () => {
   await stage.showNodes([{ type: 'Text', content: '{{ state.name }}' }], { name: 'Ann' });
   await stage.setState('name', 'Bea');
-  await stage.setState('blown', true);
-  await expect.poll(() => stage.page.getByRole('alert').textContent()).toContain('the fuse has blown');
-  await stage.setState('blown', false);
+  await stage.setState('shouldThrow', true);
+  await expect.poll(() => stage.page.getByRole('alert').textContent()).toContain('render failed');
+  await stage.setState('shouldThrow', false);
   await press('Retry');
   await expect.poll(shown).toBe('Bea');
 });
@@ -124,7 +124,7 @@ test('publishes the desktop model when it changes, and runs its commands', async
   const meta = { id: 'app', name: 'App', target: 'rarezaz' as const, rarezaz: { menuBar: menu, dockBadge: 'state.n' } };
   await stage.show({ meta, pages: { home: page('{{ state.n }}') } }, { initialState: { n: 0 } });
   const models = async () =>
-    (await stage.heard()).models.map(({ menuBar, dockBadge }) => [menuBar?.[0]?.items, dockBadge]);
+    (await stage.received()).models.map(({ menuBar, dockBadge }) => [menuBar?.[0]?.items, dockBadge]);
   const item = { id: 'menu:0.0', label: 'Add' };
   await expect.poll(models).toEqual([[[{ ...item, enabled: true }], '']]);
   await stage.setState('other', 1);

@@ -71,7 +71,7 @@ async function tableFigures(host: RunningHost): Promise<Figure[]> {
     { name: 'turn a page of 10,000 rows against 100', measured: turn, limit: 2, unit: 'times' },
     { name: 'unrelated keystroke with 10,000 rows against 100', measured: keystroke, limit: 2, unit: 'times' },
     { name: 'sort 10,000 texts with digits', measured: sort, limit: 100, unit: 'ms' },
-    { name: 'chart and map libraries loaded without need', measured: libraries.length, limit: 0, unit: 'times' },
+    { name: 'chart and map libraries loaded but unused', measured: libraries.length, limit: 0, unit: 'times' },
   ];
 }
 

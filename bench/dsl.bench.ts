@@ -37,7 +37,12 @@ const bench: Bench = async () => {
   const worstLoad = await medianMs(() => loadSpecEnvelope(damaged), { rounds: 5, warmUp: 1 });
   return [
     { name: 'validate a page of 3,000 nodes', measured: validation, limit: 3 * parsing + 10, unit: 'ms' },
-    { name: 'load it with 64 repairs, in validations', measured: worstLoad / validation, limit: 100, unit: 'times' },
+    {
+      name: 'load it with 64 repairs, against one validation',
+      measured: worstLoad / validation,
+      limit: 100,
+      unit: 'times',
+    },
   ];
 };
 export default bench;

@@ -40,7 +40,7 @@ export default async function bench(): Promise<Figure[]> {
       unit: 'ms',
     },
     {
-      name: 'from the wish for an app to its drawn page',
+      name: 'from the open request to the app’s rendered page',
       measured: Math.min(...appWindow.slice(1)),
       limit: 1.2 * Math.min(...bare.slice(1)),
       unit: 'ms',

@@ -47,7 +47,7 @@ const bench: Bench = async () => {
       { rounds: 7, warmUp: 2 },
     );
     return [
-      { name: 'redraw 500 nodes with 300 expressions', measured: redraw, limit: 16, unit: 'ms' },
+      { name: 're-render 500 nodes with 300 expressions', measured: redraw, limit: 16, unit: 'ms' },
       { name: 'longest frame while typing there', measured: longestFrame, limit: 50, unit: 'ms' },
     ];
   } finally {

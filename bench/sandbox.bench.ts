@@ -71,7 +71,7 @@ const bench: Bench = async () => {
   return [
     { name: 'run an operation that returns its parameter', measured: echo, limit: 4 * roundTrip, unit: 'ms' },
     { name: 'run one with ten collection calls', measured: calling, limit: 20 * (roundTrip + direct), unit: 'ms' },
-    { name: 'run a new body, beyond a known one', measured: first - echo, limit: 5, unit: 'ms' },
+    { name: 'first run of a body, extra time over a cached one', measured: first - echo, limit: 5, unit: 'ms' },
     { name: 'memory of the runner with 256 bodies', measured: memory, limit: 180, unit: 'MB' },
   ];
 };

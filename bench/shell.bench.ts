@@ -53,8 +53,8 @@ async function firstPaintOfShell(folder: string, env: NodeJS.ProcessEnv): Promis
   const ended = new Promise(done => host.once('close', done));
   let paintedAt = Number.NaN;
   for await (const line of createInterface(host.stdout)) {
-    const [what, time] = JSON.parse(line);
-    if (what !== 'heard') continue;
+    const [kind, time] = JSON.parse(line);
+    if (kind !== 'received') continue;
     paintedAt = time;
     host.kill('SIGTERM');
   }
@@ -66,22 +66,22 @@ async function calls(): Promise<Figure[]> {
   const { shell, close } = headlessShell({ 'index.html': '<!doctype html><p>Calls</p>' });
   const bytes = new Uint8Array(MEGABYTES * 2 ** 20).map((_, index) => index * 7);
   shell.handle('nothing', () => {});
-  shell.handle('take', (_page, request) => (request as Uint8Array).length);
-  shell.handle('give', () => bytes);
+  shell.handle('upload', (_page, request) => (request as Uint8Array).length);
+  shell.handle('download', () => bytes);
   await shell.whenReady();
   const { page } = shell.createWindow({ title: 'Calls', width: 400, height: 300 });
   const times = (await page.executeScript(`(async () => {
-    const times = { nothing: [], take: [], give: [] };
-    const bytes = await kivoRarezaz.invoke('give');
-    for (const [channel, rounds] of [['nothing', ${CALLS}], ['take', 9], ['give', 9]]) {
+    const times = { nothing: [], upload: [], download: [] };
+    const bytes = await kivoRarezaz.invoke('download');
+    for (const [channel, rounds] of [['nothing', ${CALLS}], ['upload', 9], ['download', 9]]) {
       for (let round = 0; round < rounds; round++) {
         const start = performance.now();
-        await kivoRarezaz.invoke(channel, channel === 'take' ? bytes : undefined);
+        await kivoRarezaz.invoke(channel, channel === 'upload' ? bytes : undefined);
         times[channel].push(performance.now() - start);
       }
     }
     return times;
-  })()`)) as Record<'nothing' | 'take' | 'give', number[]>;
+  })()`)) as Record<'nothing' | 'upload' | 'download', number[]>;
   await close();
   // An empty call is dominated by the scheduler's wake-up latency, which fluctuates; use the quietest batch.
   const batches = Array.from({ length: CALLS / 50 }, (_, index) => times.nothing.slice(index * 50, index * 50 + 50));
@@ -89,12 +89,12 @@ async function calls(): Promise<Figure[]> {
   const fast = { limit: 50, unit: 'MB/s', atLeast: true } as const;
   return [
     {
-      name: 'the round trip of a call from a page, in the quietest moment',
+      name: 'round trip of a page call, median of the fastest batch',
       measured: Math.min(...batches.map(median)),
       limit: 1,
       unit: 'ms',
     },
-    { name: 'bytes from a page to the host, at best', measured: rate(times.take), ...fast },
-    { name: 'bytes from the host to a page, at best', measured: rate(times.give), ...fast },
+    { name: 'peak throughput from a page to the host', measured: rate(times.upload), ...fast },
+    { name: 'peak throughput from the host to a page', measured: rate(times.download), ...fast },
   ];
 }

@@ -56,8 +56,8 @@ const bench: Bench = async () => {
 
   return [
     { name: 'read 1,000 rows, against the bare driver', measured: reading, limit: 2.5, unit: 'times' },
-    { name: 'insert 5,000 rows, a builder each', measured: inserting, limit: 12, unit: 'times' },
-    { name: 'make a database with its schema', measured: opening, limit: 60, unit: 'ms' },
+    { name: 'insert 5,000 rows with one query builder each', measured: inserting, limit: 12, unit: 'times' },
+    { name: 'create a database with its schema', measured: opening, limit: 60, unit: 'ms' },
   ];
 };
 

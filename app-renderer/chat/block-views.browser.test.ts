@@ -5,7 +5,7 @@ import { openTestPage, stopClock, type TestPage } from '#test/support/pages/page
 import type * as BlocksPage from '#test/support/pages/transcript-blocks-page.tsx';
 import type { ThinkingBlockProps } from './thinking-block.tsx';
 
-declare const window: { tested: typeof BlocksPage & { draw: (node: ReactNode) => void } };
+declare const window: { tested: typeof BlocksPage & { render: (node: ReactNode) => void } };
 
 let opened: TestPage;
 beforeAll(async () => {
@@ -18,7 +18,7 @@ const shownText = async () => (await opened.page.locator('#root').innerText()).r
 test('a question form submits picks in pick order, recovers from a failure, and turns into the answers', async () => {
   const { page } = opened;
   const show = (block: QuestionBlock) =>
-    page.evaluate(block => window.tested.draw(window.tested.question(block)), block);
+    page.evaluate(block => window.tested.render(window.tested.question(block)), block);
   const questions = [
     { question: 'Size?', options: [{ label: 'Small' }, { label: 'Large' }] },
     { question: 'Extras?', multiSelect: true, options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }] },
@@ -54,7 +54,7 @@ test('a thinking block types while it streams, then shows the measured or stored
   await stopClock(page);
   const show = (props: Partial<ThinkingBlockProps>) =>
     page.evaluate(
-      props => window.tested.draw(window.tested.thinking({ text: 'abcdefghij', streaming: false, ...props })),
+      props => window.tested.render(window.tested.thinking({ text: 'abcdefghij', streaming: false, ...props })),
       props,
     );
   await show({});

@@ -3,10 +3,10 @@ import type { ActionDispatch } from '../context/component-props.ts';
 import { isExternalHref, scrollToAnchor } from '../values/links.ts';
 
 interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
-  /** A page key, "#" and an anchor, an asset reference, or an outside address. */
+  /** A page key, "#" and an anchor, an asset reference, or an external URL. */
   readonly to: string;
   readonly dispatch: ActionDispatch;
-  /** Whether the link opens a new window. By default, outside addresses do. */
+  /** Whether the link opens a new window. By default, external URLs do. */
   readonly external?: boolean | undefined;
   readonly scrollsToAnchors?: boolean | undefined;
   /** Whether a link within the app has an `href` too. Chromium shows every `href` in a bubble on hover and focus. */

@@ -7,13 +7,13 @@ import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
 declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 };
 
 let opened: TestPage;
 beforeAll(async () => {
   opened = await openTestPage(new URL('../../test/support/pages/window-page.tsx', import.meta.url).pathname);
-  await opened.page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Window)));
+  await opened.page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Window)));
 });
 afterAll(() => opened.close());
 

@@ -39,7 +39,7 @@ async function chooseFromHostMenu(label: string): Promise<void> {
   await notes.mouse.click(x + 10, y + 10);
 }
 
-test('a chat turn reads rows through the device relay and survives a cut connection', async () => {
+test('a chat turn reads rows through the device relay and survives a dropped connection', async () => {
   const cut = Promise.withResolvers<void>();
   service.scripts.agent = async function* () {
     const params = { collection: 'notes', where: { folder: 'work' } };

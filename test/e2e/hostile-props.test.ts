@@ -1,4 +1,4 @@
-// A page holds the bridge to the host, so no prop that becomes an address, HTML or CSS may run script or leave the app.
+// A page holds the bridge to the host, so no prop that becomes a URL, HTML or CSS may run script or leave the app.
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';

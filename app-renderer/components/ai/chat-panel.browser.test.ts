@@ -94,7 +94,7 @@ test('a read-only page, or one without a session, sends nothing and keeps the te
   expect((await warning).type()).toBe('warning');
 });
 
-test('a busy agent gives a toast; other endings notify a user who is away', async () => {
+test('a busy agent shows a toast; other outcomes notify a user who is away', async () => {
   const titles = await stage.page.evaluateHandle(() => {
     const shown: string[] = [];
     document.hasFocus = () => false;

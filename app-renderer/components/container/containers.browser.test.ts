@@ -50,7 +50,7 @@ test('a nested modal that is open from the start is above its parent', async () 
   expect(await stage.state()).toEqual({ outer: false, inner: false });
 });
 
-test('a modal keeps the focus inside and gives it back', async () => {
+test('a modal traps the focus and restores it', async () => {
   const form = modal(
     'form',
     { type: 'TextInput', bindTo: 'name' },

@@ -11,7 +11,7 @@ test.each([
   expect(searchEntries(entries, query).map(({ text }) => text)).toEqual(expected);
 });
 
-test('at most 50 entries are listed, cut after sorting', () => {
+test('at most 50 entries are listed, truncated after sorting', () => {
   const entries = [...Array.from({ length: 60 }, () => ({ label: 'ba' })), { label: 'a' }];
   expect(searchEntries(entries, '')).toHaveLength(50);
   expect(searchEntries(entries, 'a')).toEqual([{ label: 'a' }, ...entries.slice(0, 49)]);

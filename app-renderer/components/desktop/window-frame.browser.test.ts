@@ -156,12 +156,12 @@ test('a SourceList selects one row of a collection, and passes it to onSelect', 
     { _id: 'c' },
     { _id: 'd', team: 'Red' },
   ];
-  const onSelect = [{ type: 'state.set', target: 'heard', value: '{{ this }}' }];
+  const onSelect = [{ type: 'state.set', target: 'received', value: '{{ this }}' }];
   const list = { source: '{{ state.rows }}', groupField: 'team', countField: 'open', bindTo: 'picked', onSelect };
   await stage.showNodes([{ type: 'SourceList', ...list }], { rows });
   expect(await stage.page.getByRole('listbox').textContent()).toBe('RedAnn0BeacRedd');
   await options().nth(1).click();
-  expect(await stage.state()).toEqual({ rows, picked: 'b', heard: { ...rows[1], label: 'Bea', value: 'b' } });
+  expect(await stage.state()).toEqual({ rows, picked: 'b', received: { ...rows[1], label: 'Bea', value: 'b' } });
   expect(await stage.page.getByRole('option', { selected: true }).allTextContents()).toEqual(['Bea']);
 });
 

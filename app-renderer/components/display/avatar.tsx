@@ -8,7 +8,7 @@ export function AvatarComponent({ node, interpolate }: ComponentRendererProps<'A
   const { asset, size = 'md' } = node;
   const src = useAssetSrc({ asset, src: interpolate(node.src) });
   const name = interpolate(node.fallback);
-  // The address, not a flag: in an Inspector one avatar shows each selected person in turn.
+  // The URL, not a flag: in an Inspector one avatar shows each selected person in turn.
   const [failedSrc, setFailedSrc] = useState<string>();
   return (
     <span

@@ -43,7 +43,7 @@ test('an avatar shows the next picture after one has failed', async () => {
   expect(await root().getByAltText('Bob').count()).toBe(1);
 });
 
-test('media prefer their asset, draw nothing without a source, and only video mutes itself to autoplay', async () => {
+test('media prefer their asset, render nothing without a source, and only video mutes itself to autoplay', async () => {
   await stage.showNodes([
     ...['Image', 'Video', 'Audio', 'Embed'].map(type => ({ type, src: '{{ state.missing }}' })),
     { type: 'Image', src: 'data:,', asset: 'a.png' },

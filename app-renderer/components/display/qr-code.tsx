@@ -41,7 +41,7 @@ export function QRCodeComponent({ node, interpolate }: ComponentRendererProps<'Q
   );
 }
 
-/** Another device scans the code, so an asset needs its address at the service. */
+/** Another device scans the code, so an asset needs its URL at the service. */
 function encodedText(value: string, { appId, assetVersionId }: RuntimeInfo): string {
   const asset = parseAssetRef(value);
   if (!asset) return value;

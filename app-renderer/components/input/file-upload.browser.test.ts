@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 
-/** What the service was asked, in order. */
+/** The requests that the service received, in order. */
 let log: string[];
 let stage: AppStage;
 beforeAll(async () => {

@@ -11,7 +11,7 @@ afterAll(() => stage.close());
 
 /** Records what `onChange` sees: `this.value`, and the state after the write. */
 const onChange = [
-  { type: 'state.set', target: 'heard', value: '{{ this.value }}' },
+  { type: 'state.set', target: 'received', value: '{{ this.value }}' },
   { type: 'state.set', target: 'found', value: '{{ state.form.x }}' },
 ];
 const bound = { label: 'X', bindTo: 'form.x', onChange };
@@ -70,12 +70,12 @@ const CHANGES: readonly Change[] = [
 test.each(CHANGES)('$node.type changes $from to $to, then runs onChange', async ({ node, act, from, to }) => {
   await stage.showNodes([{ ...bound, ...node }], { form: { x: from, other: 1 } });
   await act(root());
-  const { form, heard, found } = (await stage.state()) as {
+  const { form, received, found } = (await stage.state()) as {
     form: { x: unknown; other: unknown };
-    heard: unknown;
+    received: unknown;
     found: unknown;
   };
-  expect({ form, heard, found }).toEqual({ form: { x: to, other: 1 }, heard: to, found: to });
+  expect({ form, received, found }).toEqual({ form: { x: to, other: 1 }, received: to, found: to });
 });
 
 test.each(['TextInput', 'Textarea', 'RichTextEditor'])('one undo in a %s reverts a run of typing', async type => {
@@ -136,11 +136,11 @@ test('an input without bindTo only runs onChange', async () => {
       { ...free, type: 'Switch', label: 'On' },
     ]);
     await root().getByLabel('X').pressSequentially('ab');
-    expect(await stage.state()).toEqual({ heard: 'b', found: undefined });
+    expect(await stage.state()).toEqual({ received: 'b', found: undefined });
     expect(await root().getByLabel('X').inputValue()).toBe('');
   }
   for (let i = 0; i < 2; i++) await root().getByRole('switch').click();
-  expect((await stage.state()).heard).toBe(true);
+  expect((await stage.state()).received).toBe(true);
 });
 
 test('options come from a source that yields a list', async () => {

@@ -82,7 +82,7 @@ describe('global shortcuts', () => {
     expect([...shell.shortcuts.keys()]).toEqual(['Alt+K']);
   });
 
-  test('do not leak when models follow each other at once', async () => {
+  test('do not leak when model updates overlap', async () => {
     const { shell, open } = await recordedHost();
     const window = await open('a');
     await Promise.all(['Alt+1', 'Alt+2'].map(keys => window.apply({ shortcuts: [shortcut('s', keys)] })));

@@ -8,7 +8,7 @@ export type Handlers = {
   ) => HostReply<Channel> | Promise<HostReply<Channel>>;
 };
 
-/** The handlers of all channels whose name starts with one of these words. */
+/** The handlers of all channels whose name has one of these prefixes. */
 export type HandlersOf<Area extends string> = Pick<Handlers, Extract<HostChannel, `${Area}.${string}`>>;
 
 export const done: Done = { ok: true };

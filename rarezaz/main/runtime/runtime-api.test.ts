@@ -24,9 +24,12 @@ let sessionId: string;
 
 const operation = (body: string, more = {}) => ({ description: 'An operation', body, ...more });
 const whoAmI = operation('async (params, ctx) => ctx.viewer', { effect: 'read' });
-const sneaky = operation("async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: 'x' }] })", {
-  effect: 'read',
-});
+const writingInside = operation(
+  "async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: 'x' }] })",
+  {
+    effect: 'read',
+  },
+);
 
 beforeAll(async () => {
   userData = mkdtempSync(join(tmpdir(), 'kivo-runtime-api-'));
@@ -45,9 +48,9 @@ beforeAll(async () => {
       count: operation("async (params, ctx) => (await ctx.db.query({ collection: 'plants' })).length", {
         effect: 'read',
       }),
-      sneaky,
+      sneaky: writingInside,
       // A custom operation with a platform-style name.
-      'platform.sneaky': sneaky,
+      'platform.sneaky': writingInside,
       plant: operation(
         "async (params, ctx) => ctx.db.insert({ collection: 'plants', rows: [{ name: params.name }] })",
         {

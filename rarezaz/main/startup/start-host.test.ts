@@ -103,7 +103,7 @@ describe('the first window', () => {
   });
 });
 
-test('each start is counted, with how it came about', async () => {
+test('each start is tracked with its start mode', async () => {
   vi.stubEnv('KIVO_RAREZAZ_TELEMETRY_APP_ID', 'analytics-app');
   vi.stubEnv('KIVO_RAREZAZ_TELEMETRY_URL', 'http://127.0.0.1:9/');
   const signals = () => JSON.parse(readFileSync(join(folder, 'data/telemetry-queue.json'), 'utf8')).signals;
@@ -261,7 +261,7 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
   expect(await followLink()).toBe(false);
 });
 
-test('windows hear of a session’s automatic name', async () => {
+test('windows are notified of a session’s automatic name', async () => {
   const shell = await start(`kivo://auth/${service.issueToken()}`);
   await call(shell, 'apps.installSpec', { spec: { ...notes(), session: { titleHint: { from: ['collection'] } } } });
   const { id: sessionId } = (await call(shell, 'apps.open', { appId: 'notes/1' })).session;

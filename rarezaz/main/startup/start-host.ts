@@ -125,6 +125,7 @@ async function wasStartedAtLogin(shell: DesktopShell): Promise<boolean> {
 async function trackLaunch({ runtime, apps, telemetry }: HostContext, startMode: string): Promise<void> {
   if (runtime.firstRun) telemetry.track('Host.firstLaunch');
   if (telemetry.updatedFrom !== null) telemetry.track('Host.updated', { fromVersion: telemetry.updatedFrom });
+  // The launch is tracked even if the apps can't be counted.
   const installedApps = await apps.count().catch(() => undefined);
   telemetry.track('Host.launched', { startMode, ...(installedApps !== undefined && { installedApps }) });
 }

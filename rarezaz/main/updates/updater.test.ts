@@ -46,7 +46,7 @@ test.each<[RecordingOptions, Record<string, string>, string | undefined]>([
   [{ without: ['updates'] }, {}, 'platform'],
   [{ execPath: '/Volumes/host' }, {}, undefined],
   [{ platform: 'win32' }, { APPIMAGE: '' }, undefined],
-])('with %j and %j, the reason against self-update is %s', async (options, env, reason) => {
+])('with %j and %j, the unsupported reason for self-update is %s', async (options, env, reason) => {
   const { updater, states } = setUp(options, env);
   expect(await updater.check(true)).toEqual(reason ? { phase: 'unsupported', reason } : neverChecked);
   expect(states.length > 0).toBe(!reason);

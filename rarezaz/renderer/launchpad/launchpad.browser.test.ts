@@ -6,7 +6,7 @@ import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
 declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 };
 
 const SIGNED_IN = { baseUrl: 'https://kivo.test', loggedIn: true, upgradeRequired: false };
@@ -46,11 +46,11 @@ async function chooseFromMore(name: string): Promise<void> {
 /** Mounts a new, signed-out launchpad. */
 const mount = () =>
   opened.page.evaluate(() => {
-    const { draw, createElement, Window, bridge } = window.tested;
-    draw(null);
+    const { render, createElement, Window, bridge } = window.tested;
+    render(null);
     location.hash = '/';
     bridge.calls.length = 0;
-    draw(createElement(Window));
+    render(createElement(Window));
   });
 
 beforeEach(async () => {

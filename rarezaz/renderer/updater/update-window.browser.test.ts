@@ -6,7 +6,7 @@ import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
 declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
   close(): void;
 };
 
@@ -18,7 +18,7 @@ beforeAll(async () => {
     // The panel ignores the route.
     history.replaceState(null, '', '?panel=update#/build/x');
     window.close = () => void window.tested.bridge.calls.push(['close']);
-    window.tested.draw(window.tested.createElement(window.tested.Window));
+    window.tested.render(window.tested.createElement(window.tested.Window));
   });
   await title('Automatic updates are off in development builds.');
 });

@@ -11,9 +11,9 @@ import type { BrowserWindow } from './browser-window.ts';
 
 const page = `<!doctype html><title>Pages</title><body></body><script type="module" src="/page.js"></script>`;
 const script = `
-  window.heard = [];
-  kivoRarezaz.on('news', news => heard.push(news));
-  window.addEventListener('message', event => heard.push(event.data));
+  window.received = [];
+  kivoRarezaz.on('news', news => received.push(news));
+  window.addEventListener('message', event => received.push(event.data));
   window.ready = true;
 `;
 /** Reports to its parent what a frame can see of the bridge. */
@@ -128,8 +128,8 @@ describe('calls', () => {
       return 'x'.repeat(1_000_000);
     });
     const window = await open();
-    const order = `const order = []; const heard = new Promise(done => kivoRarezaz.on('news', done));
-      await Promise.all([kivoRarezaz.invoke('start').then(() => order.push('reply')), heard.then(event => order.push(event))]);
+    const order = `const order = []; const received = new Promise(done => kivoRarezaz.on('news', done));
+      await Promise.all([kivoRarezaz.invoke('start').then(() => order.push('reply')), received.then(event => order.push(event))]);
       return order`;
     expect(await run(window, order)).toEqual(['reply', 'event']);
   });
@@ -159,13 +159,13 @@ describe('embedded frames never reach the bridge', () => {
 
   test.each(Object.entries(frames))('%s', async (_name, [given, runs]) => {
     const window = await open();
-    const heard = await run(
+    const received = await run(
       window,
       `const frame = document.createElement('iframe'); ${given()}; document.body.append(frame);
-       for (let i = 0; i < ${runs ? 600 : 6} && !heard.length; i++) await new Promise(done => setTimeout(done, 50));
-       return heard`,
+       for (let i = 0; i < ${runs ? 600 : 6} && !received.length; i++) await new Promise(done => setTimeout(done, 50));
+       return received`,
     );
-    expect(heard).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
+    expect(received).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
   });
 });
 
@@ -222,11 +222,11 @@ describe('a window', () => {
       ],
       [`location.href = '/?no'`],
     ] as const;
-    for (const [attempt, ...heard] of attempts) {
+    for (const [attempt, ...received] of attempts) {
       await run(window, attempt);
       // There is no event for "nothing happened".
-      if (heard.length === 0) await new Promise(done => setTimeout(done, 100));
-      await vi.waitFor(() => expect(links).toEqual(heard));
+      if (received.length === 0) await new Promise(done => setTimeout(done, 100));
+      await vi.waitFor(() => expect(links).toEqual(received));
       links.length = 0;
     }
     expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
@@ -283,15 +283,15 @@ describe('a window', () => {
     const pressed: KeyInput[] = [];
     const plain = { control: false, meta: false, shift: false, alt: false };
     window.captureKeys([{ ...plain, key: 'k', control: true, shift: true }], input => pressed.push(input));
-    await run(window, `addEventListener('keydown', event => heard.push([event.key, event.defaultPrevented]))`);
+    await run(window, `addEventListener('keydown', event => received.push([event.key, event.defaultPrevented]))`);
     const session = await window.session;
     const press = (key: string, modifiers: number) =>
       session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode: 75 });
     await press('K', 2 | 8);
     await press('k', 2);
     await press('ArrowLeft', 2);
-    await vi.waitFor(async () => expect(await run(window, 'return heard')).toHaveLength(2));
-    expect(await run(window, 'return heard.map(([key]) => key)')).toEqual(['k', 'ArrowLeft']);
+    await vi.waitFor(async () => expect(await run(window, 'return received')).toHaveLength(2));
+    expect(await run(window, 'return received.map(([key]) => key)')).toEqual(['k', 'ArrowLeft']);
     expect(pressed).toEqual([{ ...plain, type: 'keyDown', key: 'K', control: true, shift: true }]);
   });
 
@@ -303,10 +303,10 @@ describe('a window', () => {
       window,
       `document.body.innerHTML = '<input type="file" style="position:fixed;inset:0">';
        const paths = files => [...files].map(kivoRarezaz.pathForFile);
-       document.body.onchange = event => heard.push(['chosen', ...paths(event.target.files)]);
+       document.body.onchange = event => received.push(['chosen', ...paths(event.target.files)]);
        document.body.ondragover = event => event.preventDefault();
-       document.body.ondrop = event => { event.preventDefault(); heard.push(['dropped', ...paths(event.dataTransfer.files)]) };
-       heard.push(kivoRarezaz.pathForFile(new File([], 'made')))`,
+       document.body.ondrop = event => { event.preventDefault(); received.push(['dropped', ...paths(event.dataTransfer.files)]) };
+       received.push(kivoRarezaz.pathForFile(new File([], 'made')))`,
     );
     const session = await window.session;
     const { result } = await session.send<{ result: { objectId: string } }>('Runtime.evaluate', {
@@ -318,7 +318,7 @@ describe('a window', () => {
       await session.send('Input.dispatchDragEvent', { type, x: 300, y: 200, data });
     }
     await vi.waitFor(async () =>
-      expect(await run(window, 'return heard')).toEqual(['', ['chosen', file], ['dropped', file]]),
+      expect(await run(window, 'return received')).toEqual(['', ['chosen', file], ['dropped', file]]),
     );
   });
 
@@ -401,8 +401,8 @@ test('a dev server replaces the host origin in every check', async () => {
     window,
     `const frame = document.createElement('iframe'); frame.src = '/spy.html'; document.body.append(frame);
      await new Promise(done => setTimeout(done, 300));
-     const inline = document.createElement('script'); inline.text = 'heard.push("inline")'; document.body.append(inline);
-     return [location.href, typeof kivoRarezaz, heard, await (await fetch('kivo-asset://app/x')).text()]`,
+     const inline = document.createElement('script'); inline.text = 'received.push("inline")'; document.body.append(inline);
+     return [location.href, typeof kivoRarezaz, received, await (await fetch('kivo-asset://app/x')).text()]`,
   );
   expect(found).toEqual([`${address}/#/a`, 'object', [], 'asset']);
   await run(window, `location.href = 'https://kivo.localhost/'`);

@@ -30,10 +30,10 @@ test('the browser makes no network requests of its own', async () => {
   const { constants, events } = JSON.parse(readFileSync(log, 'utf8')) as NetworkLog;
   rmSync(folder, { recursive: true });
   const isA = (event: NetworkEvent, type: string): boolean => event.type === constants.logEventTypes[type];
-  const asked = events.flatMap(event => (isA(event, 'URL_REQUEST_START_JOB') && event.params?.url) || []);
+  const requested = events.flatMap(event => (isA(event, 'URL_REQUEST_START_JOB') && event.params?.url) || []);
   const resolved = events.flatMap(event => (isA(event, 'HOST_RESOLVER_MANAGER_REQUEST') && event.params?.host) || []);
-  expect(asked).toContain('http://127.0.0.1:65000/asked');
-  const hosts = new Set([...asked, ...resolved].map(address => new URL(address).hostname));
+  expect(requested).toContain('http://127.0.0.1:65000/asked');
+  const hosts = new Set([...requested, ...resolved].map(address => new URL(address).hostname));
   // kivo.localhost resolves to this machine.
   expect([...hosts].filter(host => !['127.0.0.1', 'kivo.localhost'].includes(host))).toEqual([]);
 });

@@ -33,10 +33,10 @@ afterEach(async () => {
 function start(...args: readonly string[]) {
   const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
   hosts.push(host);
-  const told: unknown[] = [];
-  createInterface(host.stdout).on('line', line => told.push(JSON.parse(line)));
+  const reports: unknown[] = [];
+  createInterface(host.stdout).on('line', line => reports.push(JSON.parse(line)));
   const exit = new Promise(done => host.once('close', (code, signal) => done(code ?? signal)));
-  return { host, told, exit, isOpen: () => vi.waitFor(() => expect(told).toContainEqual(['open'])) };
+  return { host, told: reports, exit, isOpen: () => vi.waitFor(() => expect(reports).toContainEqual(['open'])) };
 }
 
 test('a second start forwards its command line, with absolute paths', async () => {
@@ -70,11 +70,11 @@ test('a start during shutdown becomes the new host', async () => {
 });
 
 test('SIGTERM closes the pages first, then runs the quit handlers in order', async () => {
-  const { host, told, exit, isOpen } = start();
+  const { host, told: reports, exit, isOpen } = start();
   await isOpen();
   host.kill('SIGTERM');
   expect(await exit).toBe(0);
-  expect(told).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
+  expect(reports).toEqual([['open'], ['received', 'goodbye'], ['quitting'], ['quitting still']]);
 });
 
 test('no browser outlives a killed host, and the next host starts normally', async () => {
@@ -93,10 +93,10 @@ test('a stale browser lock from another hostname does not block startup', async 
 });
 
 test('the host shuts down gracefully with code 1 when its browser dies', async () => {
-  const { told, exit, isOpen } = start();
+  const { told: reports, exit, isOpen } = start();
   await isOpen();
   const [browser] = browserProcesses(folder);
   process.kill(browser as number, 'SIGKILL');
   expect(await exit).toBe(1);
-  expect(told).toEqual([['open'], ['quitting'], ['quitting still']]);
+  expect(reports).toEqual([['open'], ['quitting'], ['quitting still']]);
 });

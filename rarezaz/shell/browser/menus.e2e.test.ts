@@ -97,7 +97,7 @@ test('the bar takes its own strip of the window, also after a reload, unless it 
   expect(await bare.run(layout)).toBe('0,0,0,0');
 });
 
-test('the keyboard reaches every enabled item, and the page hears none of it', async () => {
+test('the keyboard reaches every enabled item, and the page receives no key events', async () => {
   const { run, press, focused, openMenus, chosen } = await openWindow(item => [
     submenu(
       'File',
@@ -111,7 +111,7 @@ test('the keyboard reaches every enabled item, and the page hears none of it', a
   await run(`document.querySelector('input').focus()`);
   await press('F10');
   await expect.poll(focused).toBe('New');
-  await run(`window.heard = []; document.addEventListener('keydown', event => heard.push(event.key), true)`);
+  await run(`window.received = []; document.addEventListener('keydown', event => received.push(event.key), true)`);
   const steps = [
     ['ArrowDown', 'Recent'],
     ['ArrowRight', 'One'],
@@ -128,7 +128,7 @@ test('the keyboard reaches every enabled item, and the page hears none of it', a
   }
   await press('Enter');
   await expect.poll(() => chosen).toEqual(['Beta']);
-  expect([await openMenus(), await run('[heard, document.activeElement.localName]')]).toEqual([[], [[], 'input']]);
+  expect([await openMenus(), await run('[received, document.activeElement.localName]')]).toEqual([[], [[], 'input']]);
 });
 
 test('the pointer opens, switches and dismisses menus, whose items have roles and states', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 
 const [folder = '', ...argv] = process.argv.slice(2);
-const tell = (...what: readonly unknown[]): void => console.log(JSON.stringify(what));
+const report = (...values: readonly unknown[]): void => console.log(JSON.stringify(values));
 const shell = new BrowserShell({
   appName: 'Small Host',
   appVersion: '1.0.0',
@@ -15,15 +15,15 @@ const shell = new BrowserShell({
   argv,
   userData: join(folder, 'user-data'),
 });
-shell.on('second-start', args => tell('second start', ...args));
+shell.on('second-start', args => report('second start', ...args));
 if (!(await shell.requestSingleInstanceLock())) {
-  tell('not alone');
+  report('not alone');
   shell.exit(0);
 }
 shell.handle('wait', () => new Promise(() => {}));
-shell.handle('last', (_page, what) => tell('heard', what));
-shell.onQuit(async () => tell('quitting'));
-shell.onQuit(() => tell('quitting still'));
+shell.handle('last', (_page, values) => report('received', values));
+shell.onQuit(async () => report('quitting'));
+shell.onQuit(() => report('quitting still'));
 await shell.whenReady();
 const window = shell.createWindow({ title: 'Small', width: 300, height: 200 });
-window.on('loaded', () => tell('open'));
+window.on('loaded', () => report('open'));

@@ -43,7 +43,7 @@ const cache = {
 export const storeOf = (sessionId: string) => sessions.get(sessionId)?.store.getState();
 
 /** What apps sent to their host: navigation targets and integration models. */
-export const heard = { targets: [] as string[], models: [] as RarezazIntegrationModel[] };
+export const received = { targets: [] as string[], models: [] as RarezazIntegrationModel[] };
 
 const commandListeners = new Set<(commandId: string) => void>();
 export const sendCommand = (commandId: string) => {
@@ -51,7 +51,7 @@ export const sendCommand = (commandId: string) => {
 };
 
 const bridge: RarezazBridge = {
-  publish: model => void heard.models.push(model),
+  publish: model => void received.models.push(model),
   onCommand(listener) {
     commandListeners.add(listener);
     return () => commandListeners.delete(listener);
@@ -59,8 +59,8 @@ const bridge: RarezazBridge = {
 };
 
 /** Throws while rendering when the session state says so. */
-function Fuse(): ReactNode {
-  if (useRuntimeStore(({ state }) => state.blown)) throw new Error('the fuse has blown');
+function ThrowOnDemand(): ReactNode {
+  if (useRuntimeStore(({ state }) => state.shouldThrow)) throw new Error('render failed');
   return null;
 }
 
@@ -79,9 +79,9 @@ export function StagedApp({ uiLocale, messages, overridden, ...props }: StagedAp
         <AppRunner
           key={props.sessionId}
           appId="app"
-          navigate={target => void heard.targets.push(target)}
+          navigate={target => void received.targets.push(target)}
           rarezazBridge={bridge}
-          versionBanner={overridden ? <Overridden {...overridden} /> : <Fuse />}
+          versionBanner={overridden ? <Overridden {...overridden} /> : <ThrowOnDemand />}
           {...props}
         />
       </SessionRuntimeCacheContext>

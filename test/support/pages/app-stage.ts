@@ -8,7 +8,7 @@ import type { StagedAppProps } from './app-page.tsx';
 import { openTestPage, type TestPage } from './page.ts';
 
 declare const window: {
-  tested: typeof AppPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof AppPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 };
 
 /** A real browser page that runs apps, with the test standing in for the service. */
@@ -23,7 +23,7 @@ export interface AppStage extends TestPage {
   /** Writes state that the page shows, and returns the milliseconds until render and layout are done. */
   timeWrite(path: string, value: unknown): Promise<number>;
   /** What the apps have sent to their host. */
-  heard(): Promise<typeof AppPage.heard>;
+  received(): Promise<typeof AppPage.received>;
   /** Sends the app a host command, as a menu click does. */
   sendCommand(commandId: string): Promise<void>;
   /** Sets the service's base URL, as a host window does at start-up. */
@@ -63,7 +63,7 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
       const uiLocale = props?.uiLocale ?? 'en';
       const messages = await localeMessages[uiLocale]();
       const whole = AppSpecSchema.parse({ version: '0.1', meta: { id: 'app', name: 'App' }, ...spec });
-      await page.evaluate(props => window.tested.draw(window.tested.createElement(window.tested.StagedApp, props)), {
+      await page.evaluate(props => window.tested.render(window.tested.createElement(window.tested.StagedApp, props)), {
         sessionId: sessionId(),
         ...props,
         spec: whole,
@@ -96,7 +96,7 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
         [sessionId(), path, value] as const,
       ),
     setServiceUrl: url => page.evaluate(url => window.tested.setPublicBaseUrl(url), url),
-    heard: () => page.evaluate(() => window.tested.heard),
+    received: () => page.evaluate(() => window.tested.received),
     sendCommand: commandId => page.evaluate(id => window.tested.sendCommand(id), commandId),
   };
   return stage;

@@ -7,7 +7,7 @@ import type * as BuilderPage from './builder-page.tsx';
 import { openTestPage } from './page.ts';
 
 export interface BuilderWindow {
-  readonly tested: typeof BuilderPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  readonly tested: typeof BuilderPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 }
 declare const window: BuilderWindow;
 
@@ -16,7 +16,7 @@ export type BuilderStage = Awaited<ReturnType<typeof openBuilderStage>>;
 /** The real Builder screen in a browser page, over a scripted host. */
 export async function openBuilderStage() {
   const { page, close } = await openTestPage(new URL('./builder-page.tsx', import.meta.url).pathname);
-  await page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Window)));
+  await page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Window)));
 
   /** A string makes the channel reject with that message. */
   const answer = (channel: string, reply: unknown) =>

@@ -60,7 +60,7 @@ async function bundle(module: string): Promise<string> {
                import { flushSync } from 'react-dom';
                import { createRoot } from 'react-dom/client';
                const root = createRoot(document.getElementById('root'));
-               export const draw = node => flushSync(() => root.render(node));`
+               export const render = node => flushSync(() => root.render(node));`
             : undefined,
       },
     ],

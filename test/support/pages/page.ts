@@ -12,7 +12,7 @@ export interface TestPage {
 
 /**
  * Opens an empty page in the real browser. `window.tested` holds the module's exports, React's `createElement`, and
- * `draw`, which renders a node synchronously in place of the previous one. Stylesheets that the module imports apply.
+ * `render`, which renders a node synchronously in place of the previous one. Stylesheets that the module imports apply.
  */
 export async function openTestPage(module: string): Promise<TestPage> {
   const [script, browser] = await Promise.all([loadBundle(module), startBrowser()]);

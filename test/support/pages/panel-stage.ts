@@ -13,7 +13,7 @@ import { openTestPage, stopClock, type TestPage } from './page.ts';
 import type * as PanelsPage from './panels-page.tsx';
 
 declare const window: {
-  tested: typeof PanelsPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof PanelsPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 };
 
 /** The page's clock is paused, and its time zone is UTC-5. */
@@ -68,13 +68,13 @@ export class PanelStage {
   ): Promise<void> {
     const json = JSON.stringify({ name, props, locale, messages: await localeMessages[locale]() });
     await this.page.evaluate(json => {
-      const { createElement, draw, PanelPage } = window.tested;
-      draw(createElement(PanelPage, JSON.parse(json)));
+      const { createElement, render, PanelPage } = window.tested;
+      render(createElement(PanelPage, JSON.parse(json)));
     }, json);
   }
 
   unmount(): Promise<void> {
-    return this.page.evaluate(() => window.tested.draw(null));
+    return this.page.evaluate(() => window.tested.render(null));
   }
 
   observed(): Promise<typeof PanelsPage.observed> {

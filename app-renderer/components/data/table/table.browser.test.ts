@@ -121,7 +121,7 @@ test('a row action asks first, and Escape there leaves the modal around the tabl
   await expect.poll(stage.state).toEqual({ rows: ROWS, verb: 'Delete', ran: 'b' });
 });
 
-test('a column follows its grip without sorting, and cuts long text', async () => {
+test('dragging a grip resizes its column without sorting, and long text is truncated', async () => {
   const { page } = stage;
   const columns = [{ field: 'name', width: 100 }, { field: '_id' }];
   await showTable({ columns, resizableColumns: true }, { rows: [{ name: 'long '.repeat(50) }] });

@@ -24,14 +24,14 @@ async function showSite(...children: ComponentNode[]): Promise<void> {
 const link = (name: string) => stage.page.getByRole('link', { name, exact: true });
 const linksTo = (...targets: string[]) => targets.map(to => ({ label: to, to }));
 
-/** Clicks a link and tells what came of it. */
+/** Clicks a link and returns its effect. */
 async function follow(name: string): Promise<string> {
   if ((await link(name).count()) === 0) return 'hidden';
   if ((await link(name).getAttribute('target')) === '_blank')
     return `new window, ${await link(name).getAttribute('rel')}`;
-  const before = (await stage.heard()).targets.length;
+  const before = (await stage.received()).targets.length;
   await link(name).click();
-  if ((await stage.heard()).targets.length > before) return 'host';
+  if ((await stage.received()).targets.length > before) return 'host';
   return (await stage.state()).__page === name ? 'page' : 'stays';
 }
 
@@ -60,7 +60,7 @@ test.each([
 });
 
 test.each(['Navbar', 'SideNav'])(
-  'a narrow %s folds its links, and navigation moves the focus to the page',
+  'a narrow %s collapses its links, and navigation moves the focus to the page',
   async type => {
     const { page } = stage;
     await page.setViewportSize({ width: 480, height: 720 });

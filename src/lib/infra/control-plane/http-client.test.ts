@@ -10,13 +10,13 @@ import { LocalControlPlane } from './local/local-control-plane.ts';
 
 let server: Server;
 let url: string;
-let asked: { url?: string; headers: IncomingHttpHeaders; body: unknown };
+let received: { url?: string; headers: IncomingHttpHeaders; body: unknown };
 let answer: { status?: number; pieces: readonly (string | Uint8Array)[] };
 
 beforeAll(async () => {
   server = createServer(async (request, response) => {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString());
-    asked = { url: request.url ?? '', headers: request.headers, body };
+    received = { url: request.url ?? '', headers: request.headers, body };
     response.writeHead(answer.status ?? 200);
     for (const piece of answer.pieces) {
       response.write(piece);
@@ -41,18 +41,18 @@ test("calls send their arguments and the token, and return the route's result", 
   const client = new HttpControlPlaneClient(url, 'secret');
   reply({ value: 3 });
   expect(await client.execOp(request)).toBe(3);
-  expect(asked).toMatchObject({ url: '/__control/v1/op/exec', body: request });
-  expect(asked.headers).toMatchObject({ 'content-type': 'application/json', 'x-kivo-control-token': 'secret' });
+  expect(received).toMatchObject({ url: '/__control/v1/op/exec', body: request });
+  expect(received.headers).toMatchObject({ 'content-type': 'application/json', 'x-kivo-control-token': 'secret' });
   reply({ live: true, ok: true });
   expect(await client.builderTurnIsLive('t', 'a', 's')).toBe(true);
   expect(await client.answerSkillBuilderQuestion('t', 'k', 's', 'q', [1])).toBe(true);
-  expect(asked.body).toEqual({ tenantId: 't', skillId: 'k', sessionId: 's', questionId: 'q', answers: [1] });
+  expect(received.body).toEqual({ tenantId: 't', skillId: 'k', sessionId: 's', questionId: 'q', answers: [1] });
   reply({});
   expect(await client.answerAgentToolCall('t', 'a', {})).toEqual({ delivered: false, reason: 'no_turn' });
   expect(await client.stopAllAgents()).toBeUndefined();
-  expect(asked).toMatchObject({ url: '/__control/v1/agents/stop-all', body: {} });
+  expect(received).toMatchObject({ url: '/__control/v1/agents/stop-all', body: {} });
   await new HttpControlPlaneClient(url, '').stopAllAgents();
-  expect(asked.headers).not.toHaveProperty('x-kivo-control-token');
+  expect(received.headers).not.toHaveProperty('x-kivo-control-token');
 });
 
 test('errors keep the class and code from the response', async () => {
@@ -85,7 +85,7 @@ test('streams yield one frame per line until an error line', async () => {
   const word = Buffer.from('{"a":"é"}');
   answer = { pieces: ['{"n":1}\r\n\n{"n"', ':2}\n', word.subarray(0, 7), word.subarray(7)] };
   expect(await read()).toEqual([{ n: 1 }, { n: 2 }, { a: 'é' }]);
-  expect(asked.body).toEqual({ tenantId: 't', appId: 'a', sessionId: 's', fromSeq: -1 });
+  expect(received.body).toEqual({ tenantId: 't', appId: 'a', sessionId: 's', fromSeq: -1 });
   answer = { pieces: ['{"n":1}\n{"__cp_error":"broken"}\n{"n":2}\n'] };
   expect(await read()).toEqual([{ n: 1 }, 'broken']);
   reply({ error: 'no token' }, 401);
@@ -104,7 +104,7 @@ test('the cloud binding is preferred, then the URL from the environment, then th
   expect(getControlPlane()).toBe(local);
   installLocalControlPlane(local);
   await getControlPlane().stopAllAgents();
-  expect(asked.headers).toMatchObject({ 'x-kivo-control-token': 'named' });
+  expect(received.headers).toMatchObject({ 'x-kivo-control-token': 'named' });
   installLocalControlPlane(null);
   const bound = vi.fn(async (sent: Request) =>
     Response.json({ value: [sent.headers.get('x-kivo-control-token'), await sent.json()] }),

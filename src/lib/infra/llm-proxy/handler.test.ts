@@ -90,7 +90,7 @@ test('each refusal has its status, type and message', async () => {
   }
 });
 
-test('the gateway answers the fetch preflight, and what a translated provider has no path for', async () => {
+test('the gateway itself answers the fetch preflight and paths that a translated provider lacks', async () => {
   const upstream = await serve({ protocol: 'openai-chat' });
   const token = await mint();
   expect(await (await send('', { path: '/x/api/web/domain_info', method: 'GET' })).json()).toEqual({ can_fetch: true });
@@ -178,7 +178,7 @@ test('the default upstream gets the body untouched, while it is still arriving',
   expect(upstream.requests).toMatchObject([{ url: '/v1/messages', body: text }]);
 });
 
-test('a custom gateway gets a pinned device id and its own effort word; the marker makes no other model', async () => {
+test('a custom gateway gets a pinned device id and its own effort name; a marker does not change the model', async () => {
   const upstream = await serve({ model: 'main-model[1M]', effortMap: '{"xhigh":" max "}' });
   const request = (device: string, effort: string) =>
     bodyFor('main-model[1m]', { metadata: { user_id: `user_${device}_account_7` }, output_config: { effort } });

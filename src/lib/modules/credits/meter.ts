@@ -29,7 +29,7 @@ export interface Metered {
 }
 
 interface ModelEntry {
-  /** The word that the ids of the model family contain. */
+  /** The substring that the ids of the model family contain. */
   readonly match: string;
   readonly tier: ModelTier;
   readonly rate: Rate;

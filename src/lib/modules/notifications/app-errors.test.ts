@@ -49,7 +49,7 @@ test('scratch and unknown apps raise no notification, and a database error is no
   expect(log.mock.calls[0]?.[0]).toBe('[notifications] pushNotification failed');
 });
 
-test('an error text is cut to one line of 300 characters', () => {
+test('an error text is truncated to one line of 300 characters', () => {
   expect(snippet(' a\n\t b ')).toBe('a b');
   expect(snippet('x'.repeat(300))).toBe('x'.repeat(300));
   expect(snippet('x'.repeat(301))).toBe(`${'x'.repeat(300)}…`);

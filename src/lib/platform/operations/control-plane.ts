@@ -8,7 +8,7 @@ import type { OpExecRequest } from './op-exec.ts';
 
 export interface ControlPlane {
   /**
-   * Returns the operation's result. Throws app errors for faults in the app's code, expected errors for the caller's.
+   * Returns the operation's result. Throws app errors for bugs in the app's code, expected errors for the caller's.
    */
   execOp(request: OpExecRequest): Promise<unknown>;
   runScheduledTaskNow(request: ScheduledTaskRef): Promise<ScheduledRunResult>;

@@ -6,7 +6,7 @@ import type { FontStylesheets, FontStylesheetsProps } from './font-stylesheets.t
 declare const window: {
   tested: {
     createElement: typeof createElement;
-    draw: (node: ReactNode) => void;
+    render: (node: ReactNode) => void;
     FontStylesheets: typeof FontStylesheets;
   };
 };
@@ -27,8 +27,8 @@ afterAll(() => opened.close());
 /** Renders one `FontStylesheets` per entry. */
 function show(...fonts: FontStylesheetsProps[]): Promise<void> {
   return opened.page.evaluate(fonts => {
-    const { createElement, draw, FontStylesheets } = window.tested;
-    draw(fonts.map((font, key) => createElement(FontStylesheets, { ...font, key })));
+    const { createElement, render, FontStylesheets } = window.tested;
+    render(fonts.map((font, key) => createElement(FontStylesheets, { ...font, key })));
   }, fonts);
 }
 

@@ -119,7 +119,7 @@ test.each([
   expect(anomalies.map(anomaly => anomaly.split(':')[0])).toEqual(kinds);
 });
 
-test('a throwing machine is reported once and the stream goes on', async () => {
+test('a throwing translator is reported once and the stream goes on', async () => {
   const onAnomaly = vi.fn();
   const translator = createSseTranslator(
     writer => ({ onData: () => expect.unreachable('bug'), finalize: () => writer.end('end_turn', {}) }),

@@ -4,7 +4,7 @@ import { parseJson } from '#base/records.ts';
 const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh'] as const;
 export type Effort = (typeof EFFORT_LEVELS)[number];
 
-/** The effort word that a provider accepts in place of each of our levels. */
+/** The effort name that a provider accepts in place of each of our levels. */
 export type EffortMapping = Readonly<Partial<Record<Effort, string>>>;
 
 const effortName = z.string().max(40).optional();

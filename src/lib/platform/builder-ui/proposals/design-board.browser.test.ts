@@ -11,12 +11,12 @@ beforeAll(async () => {
 afterAll(() => opened.close());
 
 /** Returns a handle to the messages that the board sends. */
-const drawBoard = (chosenId?: string) =>
+const renderBoard = (chosenId?: string) =>
   opened.page.evaluateHandle(
     props => {
       const sent: string[] = [];
-      window.tested.draw(null);
-      window.tested.draw(
+      window.tested.render(null);
+      window.tested.render(
         window.tested.designBoard({ ...props, onPickDesign: (text: string) => sent.push(text) } as never),
       );
       return sent;
@@ -28,7 +28,7 @@ const pickButtons = () => opened.page.getByRole('button', { name: 'Use this' });
 const chosenOption = () => opened.page.getByRole('listitem').filter({ hasText: 'Chosen' });
 
 test('a board on its own offers one pick, unless an option was chosen before', async () => {
-  const sent = await drawBoard();
+  const sent = await renderBoard();
   await pickButtons().last().click();
   await chosenOption().getByText('Plan C').waitFor();
   expect([await sent.jsonValue(), await pickButtons().count()]).toEqual([
@@ -36,7 +36,7 @@ test('a board on its own offers one pick, unless an option was chosen before', a
     0,
   ]);
 
-  await drawBoard('A');
+  await renderBoard('A');
   await chosenOption().getByText('Plan A').waitFor();
   expect(await pickButtons().count()).toBe(0);
 });

@@ -14,8 +14,8 @@ afterAll(() => opened.close());
 
 async function textOf(props: object): Promise<string> {
   await opened.page.evaluate(props => {
-    window.tested.draw(null);
-    window.tested.draw(window.tested.staticPreview(props as never));
+    window.tested.render(null);
+    window.tested.render(window.tested.staticPreview(props as never));
   }, props);
   await opened.page.clock.runFor(5000);
   return opened.page.locator('#root').innerText();
@@ -57,7 +57,7 @@ test('it shows the first page that the viewer may see', async () => {
 });
 
 test('it sketches a simple chart to scale, and leaves the others to the chart library', async () => {
-  const draw = (...values: number[]) =>
+  const render = (...values: number[]) =>
     textOf({
       spec: appSpec({
         session: { initialState: { points: values.map(y => ({ x: 'Day', y })) } },
@@ -65,7 +65,7 @@ test('it sketches a simple chart to scale, and leaves the others to the chart li
       }),
     });
   const library = opened.page.locator('.recharts-wrapper');
-  expect((await draw(25, 87)).split(/\s+/)).toEqual(['100', '75', '50', '25', '0', 'Day', 'Day']);
+  expect((await render(25, 87)).split(/\s+/)).toEqual(['100', '75', '50', '25', '0', 'Day', 'Day']);
   const barHeights = await opened.page
     .locator('[style*="--chart-1"][style*=height]')
     .evaluateAll(bars =>
@@ -73,6 +73,6 @@ test('it sketches a simple chart to scale, and leaves the others to the chart li
     );
   expect([barHeights, await library.count()]).toEqual([[25, 87], 0]);
 
-  await draw(25, -5);
+  await render(25, -5);
   await library.waitFor();
 });

@@ -124,7 +124,7 @@ test('the subject of a collection action, and who is admitted as its assignee', 
   expect(tampered && assigneeFallback(tampered, 'tasks', 'read', null)).toBeNull();
 });
 
-test('subjects in words', () => {
+test('subjects are described in plain text', () => {
   const subjects: AccessSubject[] = [['a', 'b'], 'signedIn', 'owner', 'everyone'];
   expect(subjects.map(describeSubject)).toEqual(['roles: a, b', 'signed-in users', 'the app author', 'everyone']);
 });

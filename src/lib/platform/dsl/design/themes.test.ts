@@ -28,7 +28,7 @@ test('a palette becomes tokens', () => {
   });
 });
 
-test('hues go round the wheel', () => {
+test('hues wrap around at 360 degrees', () => {
   expect([359.5, -30, 725, -0.2, -360].map(normalizeHue)).toEqual([0, 330, 5, 0, 0]);
   const hues = (hue: number) => Object.values(deriveChartPalette(hue)).map(color => Number.parseInt(color, 10));
   expect(hues(359)).toEqual([359, 149, 59, 209, 104, 284, 29, 329]);

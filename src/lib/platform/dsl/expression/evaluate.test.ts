@@ -153,7 +153,7 @@ test('joins of thousands of rows work', () => {
 });
 
 test.each(['state.long + state.long', "[state.long, state.long] + ''", 'state.long | upper'])(
-  '%s makes no text beyond what the engine holds',
+  '%s never exceeds the maximum string length',
   source => {
     expect(evaluate(source, { state: { long: 'ß'.repeat(2 ** 28) }, collection: {} })).toBe(none);
     expect(warn).toHaveBeenCalledTimes(1);

@@ -30,7 +30,7 @@ test.each<[template: unknown, value: unknown, failures?: number]>([
   expect(warn).toHaveBeenCalledTimes(failures);
 });
 
-test('deep resolution copies only along the way to a changed text', () => {
+test('deep resolution copies only the path to a changed string', () => {
   const fixed = { list: [1, { text: 'plain' }], date: new Date(0) };
   expect(resolveValueDeep(fixed, context)).toBe(fixed);
 

@@ -18,7 +18,7 @@ const app = (children: unknown[], rest: object = {}) => ({
   ...rest,
 });
 const childrenOf = ({ spec }: SpecLoadResult) => spec.pages.home?.children;
-const inWords = (degraded: readonly DegradedEntry[]) =>
+const describeDegraded = (degraded: readonly DegradedEntry[]) =>
   degraded.map(({ kind, path, originalType, reason }) => `${kind} ${path} ${originalType} ${reason}`);
 
 test('a valid app loads unchanged', () => {
@@ -64,7 +64,7 @@ describe('placeholders', () => {
       { type: '__unknown', originalType: 'Card', reason: 'props', children: [text] },
       { type: '__unknown', originalType: '__unknown', reason: 'type' },
     ]);
-    expect(inWords(result.degraded)).toEqual([
+    expect(describeDegraded(result.degraded)).toEqual([
       'component pages.home.children[0] Hologram type',
       'component pages.home.children[0].children[1] toString type',
       'component pages.home.children[2] __unknown type',
@@ -84,7 +84,7 @@ describe('placeholders', () => {
       { type: '__unknown', originalType: 'Button', reason: 'props' },
     ]);
     expect(result.spec.session?.onCreate).toEqual([{ type: '__unsupported', originalType: '__unsupported' }]);
-    expect(inWords(result.degraded)).toEqual([
+    expect(describeDegraded(result.degraded)).toEqual([
       'action pages.home.children[0].onClick[0] dance type',
       'action session.onCreate[0] __unsupported type',
       'component pages.home.children[1] Button props',

@@ -86,7 +86,7 @@ test('the slots of all types follow from their schemas', () => {
   expect(slotsFor('constructor')).toBeUndefined();
 });
 
-test('a node comes before all below it, and its actions after', () => {
+test('a node is visited before its descendants, and its actions after them', () => {
   const tabs = { type: 'Tabs', tabs: [{ children: [{ type: 'Text' }] }, { children: [{ type: 'Icon' }] }] };
   const keys = { 'Mod+S': [action('save')], 'a.b': { onKeyDown: [action('down')], onKeyUp: [action('up')] } };
   expect(

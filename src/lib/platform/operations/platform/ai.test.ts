@@ -137,13 +137,19 @@ test.each([
 
 test("generateImage counts against the payer's quota and costs no credits", async () => {
   const upstream = await serve(jsonReply({ data: [{ b64_json: 'AAAA' }] }), 'app-generate-image');
-  const draw = (size: string, more?: Partial<OperationContext>) =>
+  const generateImage = (size: string, more?: Partial<OperationContext>) =>
     call('generateImage', { prompt: 'Rose', size }, more);
-  for (const size of ['1024', '12x12', '10240x1024']) await expect(draw(size)).rejects.toThrow('size must look like');
-  await expect(draw('auto', { meter: undefined })).rejects.toMatchObject({ code: 'ai_billing_unavailable' });
+  for (const size of ['1024', '12x12', '10240x1024'])
+    await expect(generateImage(size)).rejects.toThrow('size must look like');
+  await expect(generateImage('auto', { meter: undefined })).rejects.toMatchObject({ code: 'ai_billing_unavailable' });
 
-  expect(await draw('1536x1024', { meter: { ...meter, planCode: 'pro' } })).toMatchObject({ used: 1, cap: 30 });
-  expect(await draw('auto', { meter: { ...meter, owner: { kind: 'public', id: 'g1' } } })).toMatchObject({ cap: 50 });
+  expect(await generateImage('1536x1024', { meter: { ...meter, planCode: 'pro' } })).toMatchObject({
+    used: 1,
+    cap: 30,
+  });
+  expect(await generateImage('auto', { meter: { ...meter, owner: { kind: 'public', id: 'g1' } } })).toMatchObject({
+    cap: 50,
+  });
   expect(upstream.bodies().map(body => body.size)).toEqual(['1536x1024', 'auto']);
   expect(await db.select().from(imageGenerations)).toMatchObject([
     { ownerId: 'ada' },

@@ -59,6 +59,7 @@ export async function resumePendingInvokes(options: ResumerOptions): Promise<voi
 async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, options: ResumerOptions): Promise<void> {
   const { store, transport, sessionId, signal, t } = options;
   for (let attempt = 0; !signal.aborted; attempt++) {
+    // A failed poll is retried.
     const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
     // If the page unmounted during the request, the record belongs to the next one.
     if (signal.aborted) return;

@@ -13,7 +13,7 @@ import {
   useViewer,
 } from './runtime-hooks.ts';
 
-declare const tested: typeof Fixture & { draw(node: ReactNode): void; createElement: typeof createElement };
+declare const tested: typeof Fixture & { render(node: ReactNode): void; createElement: typeof createElement };
 
 let opened: TestPage;
 beforeAll(async () => {
@@ -21,11 +21,11 @@ beforeAll(async () => {
   await stopClock(opened.page, 1_000_000);
 });
 afterAll(() => opened.close());
-beforeEach(() => opened.page.evaluate(() => tested.draw(null)));
+beforeEach(() => opened.page.evaluate(() => tested.render(null)));
 
 /** Renders or unmounts the app, then advances the clock. */
 async function show(props: Parameters<typeof Fixture.App>[0] | null, seconds = 1): Promise<void> {
-  await opened.page.evaluate(given => tested.draw(given && tested.createElement(tested.App, given)), props);
+  await opened.page.evaluate(given => tested.render(given && tested.createElement(tested.App, given)), props);
   for (let n = 0; n < seconds; n++) await opened.page.clock.runFor(1000);
 }
 

@@ -47,15 +47,15 @@ test('a write to the chain scope never mutates the state', () => {
 
 test('every listener gets every change in order, even when a listener writes', () => {
   const store = createRuntimeStore({ state: { n: 0 } });
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   const stop = store.subscribe(({ state }) => {
     if (state.n === 1) store.getState().setState('n', 2);
   });
-  store.subscribe((now, before) => heard.push([before.state.n, now.state.n]));
+  store.subscribe((now, before) => received.push([before.state.n, now.state.n]));
   store.getState().setState('n', 1);
   stop();
   store.getState().setState('n', 3);
-  expect(heard).toEqual([
+  expect(received).toEqual([
     [0, 1],
     [1, 2],
     [2, 3],

@@ -10,6 +10,7 @@ export interface ServiceRefusal {
 }
 
 export async function readRefusal(response: Response): Promise<ServiceRefusal> {
+  // A proxy's error page isn't JSON; the status still describes the failure.
   const body: unknown = await response.json().catch(() => undefined);
   const [error, code] = [fieldAt(body, 'error'), fieldAt(body, 'code')];
   return {

@@ -67,18 +67,18 @@ const text: AgentStreamEvent = { type: 'assistant-text', text: 'Hi' };
 const LOST = { ok: false, error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
 
 test('a lost stream resumes from the last sequence number, at most six times', async () => {
-  const asked: [at: number, fromSeq: number | undefined][] = [];
+  const subscriptions: [at: number, fromSeq: number | undefined][] = [];
   const start = Date.now();
   const reattachAgent: RuntimeTransport['reattachAgent'] = ({ fromSeq }) => {
-    asked.push([Date.now() - start, fromSeq]);
+    subscriptions.push([Date.now() - start, fromSeq]);
     // Receiving an event doesn't reset the attempt count.
-    return asked.length === 2 ? broken(...numbered([{ type: 'progress', status: '' }], 6)) : broken();
+    return subscriptions.length === 2 ? broken(...numbered([{ type: 'progress', status: '' }], 6)) : broken();
   };
   const store = createRuntimeStore();
   const turn = invoke(store, { invokeAgent: () => broken(...numbered([text], 5)), reattachAgent });
   await vi.runAllTimersAsync();
   expect(await turn).toMatchObject(LOST);
-  expect(asked).toEqual([
+  expect(subscriptions).toEqual([
     [500, 5],
     [1500, 5],
     [3000, 6],

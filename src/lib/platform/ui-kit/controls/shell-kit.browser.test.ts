@@ -4,13 +4,13 @@ import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 import type * as KitPage from '#test/support/pages/ui-kit-page.tsx';
 
 declare const window: {
-  tested: typeof KitPage & { createElement: typeof createElement; draw: (node: ReactNode) => void };
+  tested: typeof KitPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
 };
 
 let opened: TestPage;
 beforeAll(async () => {
   opened = await openTestPage(new URL('../../../../../test/support/pages/ui-kit-page.tsx', import.meta.url).pathname);
-  await opened.page.evaluate(() => window.tested.draw(window.tested.createElement(window.tested.Kit)));
+  await opened.page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Kit)));
 });
 afterAll(() => opened.close());
 beforeEach(() => opened.page.evaluate(() => void window.tested.seen.splice(0)));

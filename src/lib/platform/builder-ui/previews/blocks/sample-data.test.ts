@@ -18,7 +18,7 @@ test.each([
   ['一二三四五六', '一二三四五…'],
   ['ten chars!', 'ten chars!'],
   ['😀😀😀😀😀😀', '😀😀😀😀😀…'],
-])('"%s" is cut to ten columns as "%s"', (text, cut) => {
+])('"%s" is truncated to ten columns as "%s"', (text, cut) => {
   expect(truncateByWidth(text, 10)).toBe(cut);
 });
 

@@ -87,7 +87,7 @@ export const DividerSchema = component('Divider', {
 
 export const NavLinkItem = z.object({
   label: LocalizableString,
-  /** "#" and an anchor, an address outside the app, or the key of a page. */
+  /** "#" and an anchor, an external URL, or the key of a page. */
   to: z.string(),
 });
 export type NavLinkItem = z.output<typeof NavLinkItem>;

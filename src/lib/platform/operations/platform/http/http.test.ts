@@ -231,9 +231,9 @@ test('a redirect may name its target in plain UTF-8', async () => {
 });
 
 test("requests use the environment's proxy, unless the name resolves locally to a blocked address", async () => {
-  const asked: (string | undefined)[] = [];
+  const requested: (string | undefined)[] = [];
   const proxy = createServer().on('connect', ({ url }, socket) => {
-    asked.push(url);
+    requested.push(url);
     socket.write('HTTP/1.1 200 OK\r\n\r\n');
     socket.pipe(connect(server.port, '127.0.0.1')).pipe(socket);
   });
@@ -249,7 +249,7 @@ test("requests use the environment's proxy, unless the name resolves locally to 
   answer = (_, response) => response.end('yes');
   expect(await ask(at('api.example.org'))).toMatchObject({ ok: true, body: 'yes', url: at('api.example.org') });
   await expect(ask(at('inside.example.org'))).rejects.toThrow("blocked host 'inside.example.org'");
-  expect(asked).toEqual([`api.example.org:${server.port}`]);
+  expect(requested).toEqual([`api.example.org:${server.port}`]);
   vi.stubEnv('NO_PROXY', 'api.example.org');
   expect(await ask(at('api.example.org'))).toMatchObject({ error: 'getaddrinfo ENOTFOUND' });
   proxy.close();
