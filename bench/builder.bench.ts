@@ -35,7 +35,9 @@ const REPLY: BuilderEvent[] = Array.from({ length: 20 }, (_, section) => {
   return [...growing('thinking'), ...growing('assistant-text'), ...calls.flat()];
 }).flat();
 
-/** Runs in the page. Emits one event every 2 ms, and measures frames and the time from a key press to the next frame. */
+/**
+ * Runs in the page. Emits one event every 2 ms, and measures frames and the time from a key press to the next frame.
+ */
 async function streamAndMeasure(events: readonly BuilderEvent[]): Promise<{ frame: number; key: number }> {
   const longest = { frame: 0, key: 0 };
   let keyPressedAt: number | undefined;

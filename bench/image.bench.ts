@@ -21,7 +21,8 @@ export default async function bench(): Promise<Figure[]> {
   const packaged: number[] = [];
   try {
     const image = await packageInto(folder);
-    // Take the fastest start, to exclude noise from machine load. The first start only fills the data and cache folders.
+    // Take the fastest start, to exclude noise from machine load. The first start only fills the data and cache
+    // folders.
     for (let round = 0; round <= ROUNDS; round++) {
       const bareMs = await firstPaintOfBareBrowser(join(folder, 'bare'), { ...process.env, DISPLAY: display.name });
       bare.push(bareMs);

@@ -10,7 +10,7 @@ const layers = new Map(
 
 const isInside = (file, path) => file === path || file.startsWith(`${path}/`);
 
-/** Tests and tools stand above all layers and may import anything. */
+/** Tests and tools are outside the layers and may import anything. */
 const isDevelopmentOnly = file => /\.test\.(js|tsx?)$/.test(file) || /^(test|bench|scripts)\//.test(file);
 
 /** The entry for the file itself, else for its folder. */

@@ -4,8 +4,8 @@
 const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `${parent}/${name}`));
 
 /**
- * Every source folder, by the environment in which it runs, top first. A file may import from its own folder, from those
- * below it in its environment, and from `everywhere`.
+ * Every source folder, by the environment in which it runs, top first. A file may import from its own folder, from
+ * those below it in its environment, and from `everywhere`.
  */
 export const LAYERS = {
   pages: [

@@ -154,7 +154,8 @@ function pagesAreUpToDate() {
 export function buildPages(env) {
   if (pagesAreUpToDate()) return;
   console.log('Building the pages…');
-  // Build aside and rename: a start and a test run may build concurrently while a host serves the pages.
+  // Build in a temporary folder and rename: a start and a test run may build concurrently while a host serves the
+  // pages.
   const tempFolder = `${pages}-${process.pid}`;
   const options = ['--logLevel', 'warn', '--outDir', tempFolder, '--emptyOutDir', '--bypass-lock'];
   // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.

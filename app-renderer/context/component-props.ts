@@ -27,8 +27,8 @@ export interface RendererTools {
 }
 
 /**
- * Runs actions against the session's newest data, with `this` and `$` from the given context or else the node's. Settles
- * when the whole chain has ended. A rejection has already been reported, so callers may ignore it.
+ * Runs actions against the session's newest data, with `this` and `$` from the given context or else the node's.
+ * Settles when the whole chain has ended. A rejection has already been reported, so callers may ignore it.
  */
 export type ActionDispatch = (
   actions: ActionList | undefined,

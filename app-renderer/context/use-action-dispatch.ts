@@ -5,7 +5,9 @@ import { dispatch } from '#platform/runtime/actions/dispatcher.ts';
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import type { ActionDispatch, ActionOptions } from './component-props.ts';
 
-/** Runs actions in the newest context, with `this` and `$` from the given one, which is stale if its node was skipped. */
+/**
+ * Runs actions in the newest context, with `this` and `$` from the given one, which is stale if its node was skipped.
+ */
 export type RunActions = (
   actions: ActionList | undefined,
   evalCtx: EvalContext,

@@ -3,7 +3,9 @@ import Markdown from 'react-markdown';
 import { markdownChunks } from './markdown-chunks.ts';
 import { markdownElements, markdownExtensions } from './markdown-elements.tsx';
 
-/** Markdown without assets or a glossary. Of a text that grows, as a streamed reply does, only the end is parsed again. */
+/**
+ * Markdown without assets or a glossary. Of a text that grows, as a streamed reply does, only the end is parsed again.
+ */
 export const MarkdownText = memo(function MarkdownText({ text }: { readonly text: string }): ReactNode {
   // biome-ignore lint/suspicious/noArrayIndexKey: chunks are identified by index
   return markdownChunks(text).map((chunk, index) => <Chunk key={index} text={chunk} />);

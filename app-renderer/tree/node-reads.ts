@@ -1,4 +1,5 @@
-// What a node's subtree reads from the evaluation context, so that `NodeRenderer` can skip it while none of that changes.
+// What a node's subtree reads from the evaluation context, so that `NodeRenderer` can skip it while none of that
+// changes.
 import { ownField } from '#base/records.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';

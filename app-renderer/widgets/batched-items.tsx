@@ -1,4 +1,5 @@
-// Renders a long list lazily. Unlike a virtual list it never unmounts an item, so focus and typed text survive scrolling.
+// Renders a long list lazily. Unlike a virtual list it never unmounts an item, so focus and typed text survive
+// scrolling.
 import { type CSSProperties, type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
 import { type BatchPlan, type Keyed, planBatches, type Spacer } from './batch-plan.ts';
 import { observeNear } from './observe-near.ts';

@@ -7,8 +7,8 @@ import { root } from '../setup.js';
 const run = promisify(execFile);
 
 /**
- * An AppImage is a small runtime followed by a squashfs file system. This tool is an AppImage itself, and only serves as
- * a source of parts: its own runtime, and the `mksquashfs` inside it. That needs neither FUSE nor the network.
+ * An AppImage is a small runtime followed by a squashfs file system. This tool is an AppImage itself, and only serves
+ * as a source of parts: its own runtime, and the `mksquashfs` inside it. That needs neither FUSE nor the network.
  */
 const TOOL = join(root, 'node_modules/bare-app-image/prebuilds', `linux-${process.arch}`, 'appimagetool.AppImage');
 

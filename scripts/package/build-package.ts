@@ -12,15 +12,16 @@ export async function buildPackage({ settings, privateKey, compression, out }: P
   const file = `${PRODUCT_NAME.replaceAll(' ', '-')}-${version}-${process.arch}.AppImage`;
   const paths = { image: join(out, file), feed: join(out, FEED_FILE) };
   await mkdir(out, { recursive: true });
-  // Built aside and renamed: the previous image may be running, and a failed build must leave it intact.
+  // Built in a temporary folder and renamed: the previous image may be running, and a failed build must leave it
+  // intact.
   const scratch = await mkdtemp(join(out, '.package-'));
   try {
     const appDir = join(scratch, 'AppDir');
-    const draft = join(scratch, file);
+    const tempImage = join(scratch, file);
     await writeAppDir(appDir, settings);
-    await writeAppImage(draft, { appDir, compression, scratch });
-    const release = { version, file, size: (await stat(draft)).size, sha512: await sha512OfFile(draft) };
-    await rename(draft, paths.image);
+    await writeAppImage(tempImage, { appDir, compression, scratch });
+    const release = { version, file, size: (await stat(tempImage)).size, sha512: await sha512OfFile(tempImage) };
+    await rename(tempImage, paths.image);
     await writeFile(paths.feed, writeFeed(release, privateKey));
     return paths;
   } finally {

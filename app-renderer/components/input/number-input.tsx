@@ -14,8 +14,8 @@ const STEPS = [
 ] as const;
 
 /**
- * A text field, because `<input type="number">` silently drops the keys that it doesn't know, and only knows the decimal
- * separators of the browser's installed language packs.
+ * A text field, because `<input type="number">` silently drops the keys that it doesn't know, and only knows the
+ * decimal separators of the browser's installed language packs.
  */
 export function NumberInputComponent(props: Props): ReactNode {
   const { node } = props;

@@ -1,8 +1,8 @@
 import type { MenuEntry } from './menu-protocol.ts';
 
 /**
- * The menu bar or one open menu: its elements, its highlighted entry and its position. Injected as source text, so it must
- * not reference anything outside itself.
+ * The menu bar or one open menu: its elements, its highlighted entry and its position. Injected as source text, so it
+ * must not reference anything outside itself.
  */
 export class MenuList {
   readonly element = document.createElement('div');

@@ -1,4 +1,5 @@
-// The host side of the Builder screen. The Builder runs in the service; its preview runs on a local install of the draft.
+// The host side of the Builder screen. The Builder runs in the service; its preview runs on a local install of the
+// draft.
 import { type BuilderSession, EMPTY_TOKEN_STATS, type OpenedBuilder } from '#rarezaz/shared/builder.ts';
 import { MODEL_TIERS } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';

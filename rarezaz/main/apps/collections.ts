@@ -89,7 +89,9 @@ function insertRowsSql(collectionId: string, rows: readonly Row[]): SQL {
     SELECT value ->> 0, value ->> 1, value ->> 2, ${now}, ${now} FROM json_each(${JSON.stringify(values)})`;
 }
 
-/** Returns the number of rows that each query changed. On the device, collection tables live in the platform database. */
+/**
+ * Returns the number of rows that each query changed. On the device, collection tables live in the platform database.
+ */
 async function transaction(queries: readonly SQL[]): Promise<number[]> {
   try {
     return await atomicWrite(handle => queries.map(query => ({ run: () => handle.run(query) })));

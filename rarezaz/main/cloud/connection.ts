@@ -45,7 +45,9 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return { baseUrl: this.baseUrl, loggedIn: this.#token !== undefined, upgradeRequired: this.#upgradeRequired };
   }
 
-  /** Returns the URL of the sign-in page for the caller to open. The page returns a device token through a deep link. */
+  /**
+   * Returns the URL of the sign-in page for the caller to open. The page returns a device token through a deep link.
+   */
   startSignIn(): string {
     this.#signInStartedAt = Date.now();
     const { platform } = process;

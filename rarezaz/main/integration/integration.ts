@@ -40,8 +40,8 @@ export const LOGIN_ARGUMENT = '--hidden';
 const DOCK_BADGE_MAX = 99;
 
 /**
- * Gives running apps their place on the desktop: menus, tray icon, shortcuts, dock badge and login item. Each app window
- * publishes a model of what it wants, and gets the user's choices back as `host:command` events.
+ * Gives running apps their place on the desktop: menus, tray icon, shortcuts, dock badge and login item. Each app
+ * window publishes a model of what it wants, and gets the user's choices back as `host:command` events.
  */
 export class RarezazIntegration {
   readonly #options: IntegrationOptions;

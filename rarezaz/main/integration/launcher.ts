@@ -10,7 +10,9 @@ import type { LauncherRecord } from '../apps/install-records.ts';
 import { warnOnFailure } from '../background.ts';
 import { launcherDirFor, writeLauncher } from './launcher-files.ts';
 
-/** Gives installed apps an entry in the OS's application menu. A launcher only starts the host with the app's deep link. */
+/**
+ * Gives installed apps an entry in the OS's application menu. A launcher only starts the host with the app's deep link.
+ */
 export class Launchers {
   readonly #shell: DesktopShell;
   readonly #apps: AppStore;

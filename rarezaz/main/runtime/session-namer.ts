@@ -11,7 +11,8 @@ export class SessionNamer {
   readonly #retryAt = new Map<string, number>();
 
   /**
-   * Returns the new name, or null if there is none or `requestName` times out. `requestName` then continues in the background.
+   * Returns the new name, or null if there is none or `requestName` times out. `requestName` then continues in the
+   * background.
    */
   async name(sessionId: string, requestName: () => Promise<string | null>): Promise<string | null> {
     if (Date.now() < (this.#retryAt.get(sessionId) ?? 0)) return null;

@@ -10,7 +10,9 @@ export function simulatedUpdater({ isPackaged }: Pick<DesktopShell, 'isPackaged'
   return mode && !isPackaged ? new SimulatedUpdater(mode) : undefined;
 }
 
-/** Plays an update without a feed, for work on the update screens. Modes: "error", "none", or any other to download. */
+/**
+ * Simulates an update without a feed, for work on the update screens. Modes: "error", "none", or any other to download.
+ */
 class SimulatedUpdater extends Emitter<UpdateEvents> implements UpdateClient {
   readonly #mode: string;
   #settings: UpdateSettings | undefined;

@@ -20,7 +20,9 @@ export interface HostUpdaterOptions {
   readonly onChange: (state: UpdateState) => void;
 }
 
-/** Keeps the host up to date: schedules checks and turns the update client's events into the state that windows show. */
+/**
+ * Keeps the host up to date: schedules checks and turns the update client's events into the state that windows show.
+ */
 export class HostUpdater {
   readonly #shell: DesktopShell;
   readonly #window: UpdateWindow;

@@ -7,7 +7,8 @@ import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modu
 import type { SchemeAnswer, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 
 /**
- * Serves an app's files to the pages that `mayAccess` allows. Files missing on this device are fetched from the service.
+ * Serves an app's files to the pages that `mayAccess` allows. Files missing on this device are fetched from the
+ * service.
  */
 export function assetHandler(
   mayAccess: (page: ShellPage, appId: string) => boolean,

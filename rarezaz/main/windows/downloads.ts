@@ -24,7 +24,9 @@ export function downloadName(url: string): string {
   return name.replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]/gu, '_');
 }
 
-/** Files that a file manager shows under a name and icon of their own choice. Windows drops trailing dots and spaces. */
+/**
+ * Files that a file manager shows under a name and icon of their own choice. Windows drops trailing dots and spaces.
+ */
 const LAUNCHER_NAME = /\.(desktop|lnk|url|scf)[. ]*$/i;
 
 async function writeUnique(folder: string, name: string, content: Uint8Array | string): Promise<string> {

@@ -28,7 +28,7 @@ const MAX_SHOWN_ID_LENGTH = 48;
 const installError = (result: InstallResult): string | null =>
   result.ok || result.reason === 'cancelled' ? null : result.message;
 
-/** The launchpad's actions, which keep their identity, and the banners and busy mark that report on them. */
+/** The launchpad's actions, which keep their identity, and the banners and busy state that report on them. */
 export function useLauncherActions(platformKey: PlatformKey, setRoute: SetRoute) {
   const t = useTranslations('rarezaz.launcher');
   const { confirm } = useDialogs();

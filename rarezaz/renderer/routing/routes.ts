@@ -27,7 +27,7 @@ const sessionScreen = (kind: 'app' | 'builder', app: string, session: string | u
   key: `${app}:${session ?? ''}`,
 });
 
-/** Unknown routes show the launcher. */
+/** Unknown routes show the launchpad. */
 export function screenFor(route: string): Screen {
   for (const [pattern, screen] of ROUTES) {
     const match = pattern.exec(route);

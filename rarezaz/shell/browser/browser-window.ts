@@ -144,7 +144,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#frame = await this.#host.claimFrame();
     // Subscribe first: the window manager may still move the window while its bounds are read.
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
-    // Chromium leaves the page of a restored window without the keyboard until it is clicked.
+    // Chromium gives the page of a restored window no keyboard focus until it is clicked.
     if (this.#frame) this.#frame.onRestored = () => this.focus();
     this.#frame?.limit(this.options);
     await this.#readBounds();

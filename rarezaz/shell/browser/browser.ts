@@ -136,7 +136,7 @@ export class Browser implements WindowHost {
       const { targetId } = await this.send<{ targetId?: string }>('Target.getDevToolsTarget', page);
       if (targetId) return void (await this.send('Target.closeTarget', { targetId }));
       await this.send('Target.openDevTools', page);
-      // Or the next window to open would take the DevTools frame for its own.
+      // Otherwise the next window to open would claim the DevTools frame.
       await this.claimFrame();
     };
     this.#openQueue = this.#openQueue.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));

@@ -99,7 +99,7 @@ export function renderMenu(menu: Menu, environment: MenuEnvironment): RenderedMe
     }
   }
 
-  /** Drops separators that separate nothing. */
+  /** Drops leading, trailing and repeated separators. */
   function renderAll(items: Menu, isReachable: boolean): MenuEntry[] {
     const entries = items.flatMap(item => render(item, isReachable) ?? []);
     const isItem = (entry: MenuEntry | undefined) => entry !== undefined && entry.role !== 'separator';

@@ -11,7 +11,10 @@ const FILE_MANAGER = {
   interface: 'org.freedesktop.FileManager1',
 };
 
-/** What a Linux desktop offers on its session bus. Any of these services may be missing, and nothing connects until used. */
+/**
+ * What a Linux desktop offers on its session bus. Any of these services may be missing, and nothing connects until
+ * used.
+ */
 export class DesktopServices {
   readonly tray: Tray;
   readonly notifications: Notifications;

@@ -16,7 +16,9 @@ export interface ReleaseFeed {
 
 type Host = Pick<DesktopShell, 'execPath' | 'appVersion' | 'onQuit' | 'quit'>;
 
-/** Updates a host that runs from an AppImage by replacing that file, so that everything that points to it stays valid. */
+/**
+ * Updates a host that runs from an AppImage by replacing that file, so that everything that points to it stays valid.
+ */
 export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClient {
   readonly #host: Host;
   readonly #quitting = new AbortController();

@@ -1,5 +1,5 @@
-// The release feed: one signed JSON file for each processor architecture, beside the images. Packaging writes it and the
-// update client reads it.
+// The release feed: one signed JSON file for each processor architecture, beside the images. Packaging writes it and
+// the update client reads it.
 import { createHash, type KeyLike, sign, verify } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { z } from 'zod';

@@ -9,7 +9,7 @@ export interface X11Frame {
   readonly id: number;
   /** The window was moved, resized, shown or hidden. */
   onChange: () => void;
-  /** The window got the keyboard for the first time since it was minimized or hidden. */
+  /** The window got the keyboard focus for the first time since it was minimized or hidden. */
   onRestored: () => void;
   hide(): Promise<void>;
   /** Resolves once the window manager has mapped the window. */

@@ -37,7 +37,9 @@ export function redact(secret: string | null | undefined): string {
   return `len=${secret.length} sha=${sha256Hex(secret).slice(0, 8)}`;
 }
 
-/** Removes a secret from outside text: `fetch` quotes an invalid header value, and some services echo a rejected key. */
+/**
+ * Removes a secret from outside text: `fetch` quotes an invalid header value, and some services echo a rejected key.
+ */
 export function withoutSecret(text: string, secret: string): string {
   const trimmed = secret.trim();
   return trimmed === '' ? text : text.replaceAll(trimmed, '[redacted]');

@@ -24,7 +24,9 @@ export async function readLimitedText(body: Body, maxBytes: number): Promise<{ t
   return { text: new TextDecoder().decode(bytes), truncated };
 }
 
-/** The start of an error response's body. An unreadable one counts as empty: the status already tells of the failure. */
+/**
+ * The start of an error response's body. An unreadable one counts as empty: the status already tells of the failure.
+ */
 export const readErrorText = (response: Response): Promise<string> =>
   readLimitedText(response.body, MAX_ERROR_BYTES).then(
     ({ text }) => text,

@@ -3,7 +3,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Rollup } from 'vite';
 
-/** The module as one script for a test page. Under Vitest it comes from the bundle server, so it is built once per run. */
+/**
+ * The module as one script for a test page. Under Vitest it comes from the bundle server, so it is built once per run.
+ */
 export async function loadBundle(module: string): Promise<string> {
   const server = process.env.TEST_BUNDLE_SERVER;
   if (!server) return bundle(module);

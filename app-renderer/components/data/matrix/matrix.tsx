@@ -74,7 +74,8 @@ function cellColor(value: unknown, { colorMode, colors, scale }: MatrixNode): st
 
 /**
  * Black or white on a solid colour, and the theme's text colour on a translucent tint. Decided in CSS, since the colour
- * may use style variables. Mixing weighs by alpha, so a fully transparent `blackOrWhite` leaves only the theme's colour.
+ * may use style variables. Mixing weighs by alpha, so a fully transparent `blackOrWhite` leaves only the theme's
+ * colour.
  */
 function textColorOn(color: string): string {
   const blackOrWhite = `oklch(from ${color} round(1.1 - l) 0 0 / round(alpha - 0.15))`;

@@ -27,8 +27,8 @@ export interface RowModel {
 const NO_ROWS: object[] = [];
 
 /**
- * Columns, sorting and paging. New rows or a new order lead back to the first page. The library keeps the sort order and
- * the column widths but gets no rows: its row objects take hundreds of milliseconds to build and sort for 10,000.
+ * Columns, sorting and paging. New rows or a new order lead back to the first page. The library keeps the sort order
+ * and the column widths but gets no rows: its row objects take hundreds of milliseconds to build and sort for 10,000.
  */
 export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel {
   const { pageSize, resizableColumns = false } = node;

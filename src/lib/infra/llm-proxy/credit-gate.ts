@@ -1,4 +1,4 @@
-// Joins the credit meter to the service: a gate before a turn starts, and the debit after each of its calls.
+// Connects the credit meter to the service: a gate before a turn starts, and the debit after each of its calls.
 import { getServerDistinctId, safeCapture } from '#modules/analytics/capture.ts';
 import { resolveMetering } from '#modules/credits/config.ts';
 import { pickInnerTier } from '#modules/credits/daily-quota.ts';

@@ -73,7 +73,9 @@ export async function handleLlmProxyRequest(request: Request, options: LlmProxyO
 const readToken = (headers: Headers): string | undefined =>
   headers.get('x-api-key') || /^Bearer (.+)/.exec(headers.get('authorization') ?? '')?.[1];
 
-/** The tail always starts with a slash. Otherwise it would extend the upstream's host name, and the key would go there. */
+/**
+ * The tail always starts with a slash. Otherwise it would extend the upstream's host name, and the key would go there.
+ */
 function forwardedTail({ pathname, search }: URL, prefix: string): string {
   const hasPrefix = pathname === prefix || pathname.startsWith(`${prefix}/`);
   return ((hasPrefix ? pathname.slice(prefix.length) : pathname) || '/') + search;

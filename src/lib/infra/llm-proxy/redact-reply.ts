@@ -15,7 +15,7 @@ function redactStream(secret: string): TransformStream<Uint8Array, Uint8Array> {
   return new TransformStream({
     transform(chunk, controller) {
       const text = withoutSecret(buffered + Buffer.from(chunk).toString('latin1'), secret);
-      // The end is held back, because the key may continue in the next chunk.
+      // The tail is buffered, because the key may continue in the next chunk.
       const safeLength = Math.max(0, text.length - (secret.length - 1));
       buffered = text.slice(safeLength);
       controller.enqueue(Buffer.from(text.slice(0, safeLength), 'latin1'));

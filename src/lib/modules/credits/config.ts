@@ -65,7 +65,7 @@ export interface Metering {
   readonly now: Date;
 }
 
-/** Fills in what the caller didn't hand in. */
+/** Fills in the defaults for what the caller didn't pass. */
 export const resolveMetering = async ({ config, now = new Date() }: Partial<Metering> = {}): Promise<Metering> => ({
   config: config ?? (await getCreditsConfig()),
   now,

@@ -78,7 +78,7 @@ export const priceMicro = (usage: TokenUsage, rate: Rate): number =>
   usage.cacheReadTokens * rate.cacheRead +
   usage.cacheWriteTokens * rate.cacheWrite;
 
-/** `base` with the valid fields of `override` laid over it. */
+/** `base` merged with the valid fields of `override`. */
 export function overrideRate(base: Rate, override: unknown): Rate {
   const field = (name: keyof Rate) => nonNegativeOr(fieldAt(override, name), base[name]);
   return {

@@ -68,7 +68,7 @@ export async function preflightTurn(turn: Turn, overrides?: Partial<Metering>): 
   };
 }
 
-/** Books a finished call. Returns null if it used nothing or cost nothing. */
+/** Charges a finished call. Returns null if it used nothing or cost nothing. */
 export async function chargeTurn(charge: Charge, overrides?: Partial<Metering>): Promise<ChargeResult | null> {
   const metering = await resolveMetering(overrides);
   const { config, now } = metering;

@@ -103,8 +103,8 @@ export function launcherRarezazEntry({ name, exec, iconPath }: DesktopEntry): st
 }
 
 /**
- * The value of an `Exec` key that runs exactly this command. Readers decode it in three steps (the file's escapes, field
- * codes such as %u, shell-like quotes), so it is encoded in the reverse order.
+ * The value of an `Exec` key that runs exactly this command. Readers decode it in three steps (the file's escapes,
+ * field codes such as %u, shell-like quotes), so it is encoded in the reverse order.
  */
 export function desktopEntryExec(command: readonly string[]): string {
   const quoted = command.map(argument => `"${argument.replace(/["\\$`]/g, '\\$&')}"`).join(' ');

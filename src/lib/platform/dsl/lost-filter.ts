@@ -1,7 +1,7 @@
 /**
- * Returns the error message for a write whose filter has a member without a value. JSON drops such a member, so the write
- * would hit more rows than intended, unless `_id` names the row. This function's source also runs inside operation
- * contexts, so it must not reference anything outside itself.
+ * Returns the error message for a write whose filter has a member without a value. JSON drops such a member, so the
+ * write would hit more rows than intended, unless `_id` names the row. This function's source also runs inside
+ * operation contexts, so it must not reference anything outside itself.
  */
 export function refuseLostFilter(operation: string, params: unknown): string | undefined {
   if (!['platform.db.update', 'platform.db.increment', 'platform.db.delete'].includes(operation)) return undefined;

@@ -129,8 +129,8 @@ export class ProcessOpExecutor implements OpExecutor {
   }
 
   /**
-   * Ends an app's runs and whatever they left behind. Only killing the process does that reliably, so it is retired: new
-   * runs go to a new process, and other apps' runs may finish first.
+   * Ends an app's runs and whatever they left behind. Only killing the process does that reliably, so it is retired:
+   * new runs go to a new process, and other apps' runs may finish first.
    */
   removeApp(appId: string): void {
     this.#removals.set(appId, (this.#removals.get(appId) ?? 0) + 1);

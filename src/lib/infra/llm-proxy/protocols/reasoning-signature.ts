@@ -1,5 +1,5 @@
-// The Responses API is used statelessly: a reasoning item's encrypted content travels to the client inside the signature
-// of a thinking block, and is replayed from there with the next request.
+// The Responses API is used statelessly: a reasoning item's encrypted content travels to the client inside the
+// signature of a thinking block, and is replayed from there with the next request.
 import { parseJson, recordOf, textOf } from '#base/records.ts';
 
 const REASONING_SIG_PREFIX = 'oair1:';

@@ -23,7 +23,9 @@ export interface TranslationOptions {
 
 const MAX_QUOTED = 300;
 
-/** Transforms upstream bytes to Anthropic event bytes. Neither bad frames nor a throwing machine fail the stream. */
+/**
+ * Transforms upstream bytes to Anthropic event bytes. Neither bad frames nor a throwing state machine fail the stream.
+ */
 export function createSseTranslator(
   createMachine: (writer: BlockWriter) => SseStreamMachine,
   { inputEstimate = 0, onAnomaly, secret = '' }: TranslationOptions = {},

@@ -6,7 +6,7 @@ import { ownSession } from './own-session.ts';
 
 function normalizeName(text: string, maxLength: number): string {
   const name = text.replace(/\s+/g, ' ').trim().slice(0, maxLength);
-  // Don't leave half a surrogate pair at the cut.
+  // Don't split a surrogate pair when truncating.
   return name.isWellFormed() ? name : name.replace(/[\ud800-\udbff]$/, '');
 }
 

@@ -12,7 +12,7 @@ export function useStickToBottom(): { readonly ref: RefCallback<HTMLElement>; re
     let lastTop = 0;
     const onScroll = () => {
       const { scrollTop, scrollHeight, clientHeight } = scroller;
-      // Scroll events arrive a frame late, when the content may have grown again. Only scrolling up lets go.
+      // Scroll events arrive a frame late, when the content may have grown again. Only scrolling up stops following.
       if (scrollHeight - scrollTop - clientHeight < STICK_DISTANCE_PX) isStuck.current = true;
       else if (scrollTop < lastTop) isStuck.current = false;
       lastTop = scrollTop;

@@ -33,7 +33,7 @@ function ScaledCanvas({ box, ...props }: ThumbnailProps & { readonly box: RefObj
   const scale = useElementSize(box).width / PREVIEW_CANVAS_SIZE.width;
   return (
     <div style={{ ...PREVIEW_CANVAS_SIZE, scale }} className="absolute top-0 left-0 origin-top-left contain-strict">
-      {/* An option's own nodes are unvalidated model output: a crash must not take the chat down. */}
+      {/* An option's own nodes are unvalidated model output: a crash must not unmount the chat. */}
       <ErrorBoundary>
         <OptionPreview {...props} />
       </ErrorBoundary>

@@ -1,5 +1,5 @@
-// Reads the input of a `propose_designs` call. Models often send nested JSON and numbers as strings, and web-only fields
-// on desktop options; both are repaired before validation.
+// Reads the input of a `propose_designs` call. Models often send nested JSON and numbers as strings, and web-only
+// fields on desktop options; both are repaired before validation.
 import { isPlainRecord, parseJson } from '#base/records.ts';
 import { getArchetype } from '#platform/dsl/design/archetypes.ts';
 import { stripOptionLabelPrefix } from '#platform/dsl/design/design-languages.ts';

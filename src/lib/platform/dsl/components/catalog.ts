@@ -443,7 +443,9 @@ export const COMPONENT_CATALOG: readonly ComponentDef<ComponentType>[] = ROWS.ma
   return example === undefined ? def : { ...def, example };
 });
 
-/** Validates any node. Every child list uses this same object, so child slots are found by identity comparison with it. */
+/**
+ * Validates any node. Every child list uses this same object, so child slots are found by identity comparison with it.
+ */
 export const ComponentSchema = defineNodeUnion(COMPONENT_CATALOG.map(def => def.schema));
 
 export const { PageSchema } = layout;

@@ -65,7 +65,9 @@ export interface ContextRead {
   readonly member?: string;
 }
 
-/** The session data that a text may read, whether it is interpolated as a template or evaluated as a bare expression. */
+/**
+ * The session data that a text may read, whether it is interpolated as a template or evaluated as a bare expression.
+ */
 export function contextReadsOf(text: string): ContextRead[] {
   if (!MENTIONS_SESSION.test(text)) return [];
   const sources = new Set([singleExpression(text) ?? text, ...splitSegments(text).expressions]);

@@ -1,6 +1,6 @@
 /**
- * The expression of a string that is one whole `{{ }}`. It may itself contain "}}", as nested records do, unless another
- * segment opens after it: "{{a}} and {{b}}" is a template.
+ * The expression of a string that is one whole `{{ }}`. It may itself contain "}}", as nested records do, unless
+ * another segment opens after it: "{{a}} and {{b}}" is a template.
  */
 export function singleExpression(text: string): string | undefined {
   if (!text.includes('{{')) return undefined;

@@ -32,7 +32,7 @@ type DegradedReason = 'type' | 'props';
 /** One thing that this host replaced by a placeholder. */
 export interface DegradedEntry {
   readonly kind: 'component' | 'action';
-  /** Where it stood, such as `pages.home.children[2]`. */
+  /** Its path, such as `pages.home.children[2]`. */
   readonly path: string;
   readonly originalType: string;
   /** "type": this host doesn't know it; "props": its fields failed validation. */

@@ -22,7 +22,7 @@ type MeteredContext = OperationContext & { readonly meter: MeterIdentity };
 const DEFAULT_MAX_TOKENS = 1024;
 const IMAGE_MIME_TYPES = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
-/** The steer repeats a locale that it can't name, so a long one would get around the limit on `system`. */
+/** The locale instruction repeats an unknown locale verbatim, so a long one would get around the limit on `system`. */
 const MAX_LOCALE_LENGTH = 64;
 
 export async function generateText(request: TextRequest, context: MeteredContext): Promise<string> {

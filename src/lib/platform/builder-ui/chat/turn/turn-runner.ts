@@ -154,7 +154,7 @@ export class TurnRunner {
     if (!reply) return undefined;
     const turnStatus = { live: reply.live, items: readChatHistory(reply.messages) };
     if (prompt === undefined) return turnStatus;
-    // Prompts such as "Continue building" repeat. Unless this turn showed signs of life, a match may be an earlier one.
+    // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
     const hasStarted = turnStatus.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
     const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
     return trailingRepeats(turnStatus.items, prompt) > earlierRepeats ? turnStatus : undefined;

@@ -18,8 +18,8 @@ export function component<const Type extends string, const Props extends z.core.
 let catalogSchemas: readonly z.ZodObject[] = [];
 
 /**
- * Closes the recursion: schemas hold children, and a child is any of the schemas. Only the catalog may import this folder
- * (`scripts/layers.js`), so nobody gets hold of a schema before this call.
+ * Closes the recursion: schemas hold children, and a child is any of the schemas. Only the catalog may import this
+ * folder (`scripts/layers.js`), so nobody gets hold of a schema before this call.
  */
 export function defineNodeUnion(schemas: readonly z.ZodObject[]): z.ZodType<ComponentNode> {
   catalogSchemas = schemas;

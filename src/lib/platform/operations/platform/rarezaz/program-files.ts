@@ -3,7 +3,10 @@ import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 
-/** Extensions that an OS executes or installs on open. One list for all platforms, so that apps behave the same everywhere. */
+/**
+ * Extensions that an OS executes or installs on open. One list for all platforms, so that apps behave the same
+ * everywhere.
+ */
 const PROGRAM_EXTENSIONS = [
   // Windows
   'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jar jnlp js jse lnk',
