@@ -1,12 +1,23 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, openSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { browserProcesses } from '#test/support/host/browser-processes.ts';
+import { launchBrowser } from './launch.ts';
 
 const program = join(import.meta.dirname, '../../../test/support/host/small-host.ts');
 
@@ -31,12 +42,13 @@ afterEach(async () => {
 });
 
 function start(...args: readonly string[]) {
-  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const host = spawn(process.execPath, [program, folder, ...args], { stdio: ['ignore', 'pipe', 'pipe'] });
   hosts.push(host);
   const reports: unknown[] = [];
   createInterface(host.stdout).on('line', line => reports.push(JSON.parse(line)));
+  const errors = text(host.stderr);
   const exit = new Promise(done => host.once('close', (code, signal) => done(code ?? signal)));
-  return { host, told: reports, exit, isOpen: () => vi.waitFor(() => expect(reports).toContainEqual(['open'])) };
+  return { host, reports, errors, exit, isOpen: () => vi.waitFor(() => expect(reports).toContainEqual(['open'])) };
 }
 
 test('a second start forwards its command line, with absolute paths', async () => {
@@ -47,9 +59,9 @@ test('a second start forwards its command line, with absolute paths', async () =
   await once(cutOff, 'close');
   const second = start('kivo://open/x', 'package.json', '--hidden');
   expect(await second.exit).toBe(0);
-  expect(second.told).toEqual([['not alone']]);
+  expect(second.reports).toEqual([['not alone']]);
   await vi.waitFor(() =>
-    expect(first.told).toContainEqual([
+    expect(first.reports).toContainEqual([
       'second start',
       'kivo://open/x',
       join(process.cwd(), 'package.json'),
@@ -59,18 +71,20 @@ test('a second start forwards its command line, with absolute paths', async () =
 });
 
 test('a start during shutdown becomes the new host', async () => {
-  writeFileSync(join(folder, 'pages', 'page.js'), `kivoRarezaz.invoke('wait')`);
+  // A call that is never answered prolongs the shutdown.
+  appendFileSync(join(folder, 'pages', 'page.js'), `; kivoRarezaz.invoke('wait')`);
   const first = start();
   await first.isOpen();
   first.host.kill('SIGTERM');
+  await vi.waitFor(() => expect(first.reports).toContainEqual(['heard', 'goodbye']));
   const second = start();
   await second.isOpen();
   expect(await first.exit).toBe(0);
-  expect(first.told).toEqual([['open'], ['quitting'], ['quitting still']]);
+  expect(first.reports).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
 });
 
 test('SIGTERM closes the pages first, then runs the quit handlers in order', async () => {
-  const { host, told: reports, exit, isOpen } = start();
+  const { host, reports, exit, isOpen } = start();
   await isOpen();
   host.kill('SIGTERM');
   expect(await exit).toBe(0);
@@ -86,6 +100,16 @@ test('no browser outlives a killed host, and the next host starts normally', asy
   await start().isOpen();
 });
 
+test('a host starts while the browser of a killed one has yet to exit', async () => {
+  const profile = join(folder, 'user-data', 'browser');
+  const path = process.env.KIVO_BROWSER ?? 'chromium';
+  const leftover = launchBrowser({ path, profile, isHeadless: true, language: 'en' });
+  hosts.push(leftover);
+  await vi.waitFor(() => statSync(join(profile, 'SingletonSocket')));
+  await start().isOpen();
+  expect(browserProcesses(folder)).not.toContain(leftover.pid);
+});
+
 test('a stale browser lock from another hostname does not block startup', async () => {
   mkdirSync(join(folder, 'user-data', 'browser'), { recursive: true });
   symlinkSync('earlier-name-1234', join(folder, 'user-data', 'browser', 'SingletonLock'));
@@ -93,10 +117,11 @@ test('a stale browser lock from another hostname does not block startup', async 
 });
 
 test('the host shuts down gracefully with code 1 when its browser dies', async () => {
-  const { told: reports, exit, isOpen } = start();
+  const { reports, errors, exit, isOpen } = start();
   await isOpen();
   const [browser] = browserProcesses(folder);
   process.kill(browser as number, 'SIGKILL');
   expect(await exit).toBe(1);
+  expect(await errors).toContain('The browser that draws the windows has ended');
   expect(reports).toEqual([['open'], ['quitting'], ['quitting still']]);
 });

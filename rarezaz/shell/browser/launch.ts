@@ -10,7 +10,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { connect } from 'node:net';
-import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import { utf8Environment } from '../os/system.ts';
@@ -79,16 +78,21 @@ const PREFERENCES = {
 };
 
 /**
- * A crashed Chromium leaves a lock with the hostname in it. If the hostname has changed since, Chromium assumes that
- * another machine uses the profile and refuses to start. Only this host uses the profile, so removing the lock is safe.
+ * Only this host uses the profile, so a lock on it (`<hostname>-<pid>`) is a leftover, and may keep Chromium from
+ * starting. It refuses a profile that was locked under another hostname, and it exits in favour of a killed host's
+ * browser that is still shutting down.
  */
-function clearForeignLock(profile: string): void {
+function takeOverProfile(profile: string): void {
   const lock = join(profile, 'SingletonLock');
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+    const pid = Number(readlinkSync(lock).split('-').at(-1));
+    // The PID may belong to another program by now.
+    const isBrowser = readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${profile}`);
+    if (isBrowser) process.kill(pid, 'SIGKILL');
   } catch {
-    // No lock.
+    // No lock, or its owner has exited.
   }
+  for (const name of ['SingletonLock', 'SingletonSocket']) rmSync(join(profile, name), { force: true });
 }
 
 /**
@@ -110,7 +114,7 @@ function restoreWindowBounds(preferencesFile: string): void {
 
 /** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
-  clearForeignLock(program.profile);
+  takeOverProfile(program.profile);
   const file = join(program.profile, 'Default', 'Preferences');
   if (existsSync(file)) {
     restoreWindowBounds(file);
