@@ -105,7 +105,8 @@ describe('a host that runs from the image', () => {
 
   beforeAll(async () => {
     host = new RunningHost(env);
-    await host.startWith(env => spawn(installed, { env, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] }));
+    host.expectedErrors.push(/^\[updater\] failed/);
+    await host.startWith(env => spawn(installed, { env, cwd: folder, stdio: ['ignore', 'ignore', 'pipe'] }));
     await findLaunchpad();
 
     const body = `async () => {
@@ -125,6 +126,7 @@ describe('a host that runs from the image', () => {
 
   afterAll(async () => {
     // The spawned process may be neither the host (without FUSE) nor alive (after the restart).
+    host.expectedErrors.push(/The browser that draws the windows has ended/);
     host.killBrowser();
     await vi.waitFor(() => expect(commandLinesWith(`${folder}/`)).toEqual([]));
     await host.remove();
@@ -176,7 +178,8 @@ describe('a host that runs from the image', () => {
     ] as const;
     for (const [feed, image, outcome] of badReleases) {
       await offer(feed, image, outcome);
-      expect(readdirSync(applications)).toEqual([basename(installed)]);
+      // The scheduled check may have started the same download again.
+      await expect.poll(() => readdirSync(applications)).toEqual([basename(installed)]);
     }
     expect(await sha512OfFile(installed)).toBe(await sha512OfFile(older));
 

@@ -52,6 +52,8 @@ describe.skipIf(!hasDesktop)('an app on the desktop', () => {
     desktop.write('.config/dunst/dunstrc', '[global]\nmarkup = full\nformat = "%b"\n');
     desktop.startPanel();
     host = new RunningHost();
+    // This desktop has no keyring.
+    host.expectedErrors.push(/the credential store failed/);
     await host.start();
     launchpad = await host.window(/^\/$/);
     expect(await call('apps.installSpec', { spec })).toMatchObject({ ok: true });

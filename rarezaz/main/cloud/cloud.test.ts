@@ -69,7 +69,9 @@ describe('signing in and out', () => {
 
     const lost = await openCloudClient(shell, offline);
     await lost.setToken('any');
+    using warn = vi.spyOn(console, 'warn').mockReturnValue();
     expect(await lost.logoutRemote()).toMatchObject({ loggedIn: false });
+    expect(warn).toHaveBeenCalledWith(expect.stringContaining('could not revoke'), expect.any(String));
   });
 
   test('signing out times out if the service hangs', async () => {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -17,6 +18,8 @@ export class RunningHost {
   /** Survives restarts of the host. */
   readonly #folder = mkdtempSync(join(tmpdir(), 'running-host-'));
   readonly dataDir = join(this.#folder, 'data');
+  /** Lines of the host's stderr that the test causes on purpose. All others are printed. */
+  readonly expectedErrors: RegExp[] = [];
   readonly #env: NodeJS.ProcessEnv;
   readonly #program: string;
   #process: ChildProcess | undefined;
@@ -38,7 +41,7 @@ export class RunningHost {
 
   start(...argv: readonly string[]): Promise<void> {
     return this.startWith(env =>
-      spawn(process.execPath, [this.#program, ...argv], { env, stdio: ['ignore', 'ignore', 'inherit'] }),
+      spawn(process.execPath, [this.#program, ...argv], { env, stdio: ['ignore', 'ignore', 'pipe'] }),
     );
   }
 
@@ -46,6 +49,10 @@ export class RunningHost {
   startWith(launch: (env: NodeJS.ProcessEnv) => ChildProcess | Promise<ChildProcess>): Promise<void> {
     return this.followStart(async () => {
       this.#process = await launch(this.#env);
+      if (!this.#process.stderr) return;
+      createInterface(this.#process.stderr).on('line', line => {
+        if (!this.expectedErrors.some(pattern => pattern.test(line))) console.error(line);
+      });
     });
   }
 
@@ -67,7 +74,7 @@ export class RunningHost {
     return (await promisify(execFile)(process.execPath, [this.#program, ...argv], { env: this.#env })).stdout;
   }
 
-  /** The window that shows the route. Waits until there is one. */
+  /** The window that shows the route. Waits until there is one, and its root view listens to the host's events. */
   window(route: RegExp): Promise<Page> {
     return this.#page(`${route}`, ({ hash }) => route.test(hash.slice(1) || '/'));
   }
@@ -77,10 +84,12 @@ export class RunningHost {
   }
 
   #page(name: string, matches: (url: URL) => boolean): Promise<Page> {
-    return retry(() => {
+    return retry(async () => {
       const pages = this.#browser?.contexts().flatMap(context => context.pages()) ?? [];
-      const page = pages.find(page => matches(new URL(page.url())));
+      const page = pages.find(page => page.url() !== 'about:blank' && matches(new URL(page.url())));
       if (!page) throw new Error(`no window shows ${name}, only ${pages.map(page => page.url())}`);
+      const isMounted = await page.evaluate(() => 'kivoWindow' in document.documentElement.dataset);
+      if (!isMounted || !matches(new URL(page.url()))) throw new Error(`${name} is still loading`);
       page.setDefaultTimeout(60_000);
       return page;
     });
@@ -144,10 +153,10 @@ export class RunningHost {
 }
 
 /** Calls `attempt` until it stops throwing. Not `vi.waitFor`, because benchmarks run hosts outside Vitest. */
-async function retry<Result>(attempt: () => Result): Promise<Result> {
+async function retry<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
   for (const deadline = Date.now() + 60_000; ; await delay(10)) {
     try {
-      return attempt();
+      return await attempt();
     } catch (error) {
       if (Date.now() > deadline) throw error;
     }
