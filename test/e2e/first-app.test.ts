@@ -83,9 +83,12 @@ test("an app's data and state survive killing the host", async () => {
   await app.getByText('#104').waitFor();
 
   const firstSession = sessionOf(app);
+  const oldView = await app.getByRole('main').elementHandle();
   await app.getByTitle('Sessions').click();
   await button(app, 'New session').click();
-  await expect.poll(() => sessionOf(app)).not.toBe(firstSession);
+  // The URL changes before the old session leaves the screen.
+  await oldView?.waitForElementState('hidden');
+  expect(sessionOf(app)).not.toBe(firstSession);
   await button(app, 'Customers').click();
   await app.getByLabel('Name').fill('Half a na');
   const session = sessionOf(app);

@@ -52,7 +52,7 @@ test.for([
   `structuredClone(() => {})`,
   `structuredClone({ a: Symbol('x') })`,
   // Timers
-  `new Promise(done => { const order = []; setTimeout(() => order.push('late'), 20); setTimeout((...args) => order.push(args), 1, 'a', 2); clearTimeout(setTimeout(() => order.push('never'), 1)); queueMicrotask(() => order.push('first')); setTimeout(() => done(order), 40); })`,
+  `new Promise(done => { const order = []; const late = setTimeout(() => order.push('late'), 1e6); setTimeout((...args) => order.push(args), 1, 'a', 2); clearTimeout(setTimeout(() => order.push('never'), 1)); queueMicrotask(() => order.push('first')); setTimeout(() => { clearTimeout(late); done(order); }, 40); })`,
   `new Promise(done => { let count = 0; const timer = setInterval(() => { if (++count === 3) { clearInterval(timer); setTimeout(() => done(count), 20); } }, 1); })`,
   // Cryptography
   `crypto.subtle.digest({ name: 'SHA-256' }, new Uint8Array([1, 2, 3]).subarray(1))`,

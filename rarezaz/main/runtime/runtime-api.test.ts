@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { writeSessionLog } from '#modules/apps/logs/session-logs.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import { createSession, getSession } from '#modules/apps/sessions/session-store.ts';
@@ -125,6 +125,9 @@ describe('operations of a window', () => {
   });
 
   test('auto-name their session after a user action with parameters', async () => {
+    // Stop the timeout after which naming goes on in the background.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     const plant = { operation: 'plant', params: { name: 'Rose', topic: 'Spring roses' } };
     expect(await run({ ...plant, origin: 'mount' })).toMatchObject({ sessionRenamed: null });
     expect(await run({ ...plant, params: { name: 'Rose' }, origin: 'user' })).toMatchObject({ sessionRenamed: null });

@@ -22,6 +22,8 @@ let display: Display;
 let host: HeadlessShell;
 beforeAll(async () => {
   if (!hasScreen) return;
+  // Every shell here warns that there is no session bus.
+  vi.spyOn(console, 'warn').mockReturnValue();
   display = await openVirtualDisplay('openbox');
   vi.stubEnv('DISPLAY', display.name);
   await vi.waitFor(async () => {
@@ -120,12 +122,14 @@ test.skipIf(!hasScreen)('a fixed-size window keeps its size on a HiDPI screen', 
 });
 
 test.skipIf(!hasScreen)('a hung page does not block new windows', async () => {
-  const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 }).page;
-  for (const page of [...host.shell.allWindows.map(window => window.page), open()]) {
+  const open = () => host.shell.createWindow({ title: 'Pages', width: 400, height: 300 });
+  for (const { page, session } of [...host.shell.allWindows, open()]) {
     await page.executeScript('document.title');
     page.executeScript('for (;;);').catch(() => {});
+    // Or the loops would starve the tests that follow.
+    onTestFinished(async () => (await session).trySend('Runtime.terminateExecution'));
   }
-  expect(await open().executeScript('document.title')).toBe('Pages');
+  expect(await open().page.executeScript('document.title')).toBe('Pages');
 });
 
 test.skipIf(!hasScreen)('a window has its own title while its page is still loading', async () => {

@@ -8,10 +8,13 @@ export async function seriousAccessibilityFindings(page: Page): Promise<string[]
   // Evaluated, since the host's content security policy refuses script tags.
   await page.evaluate(axe.source);
   const { violations } = await page.evaluate(async () => {
-    // Text that is still fading in has too little contrast.
-    const finite = document.getAnimations().filter(each => each.effect?.getTiming().iterations !== Infinity);
-    await Promise.allSettled(finite.map(animation => animation.finished));
-    return window.axe.run({ resultTypes: ['violations'] });
+    // Text that is fading in has too little contrast, and a fade may also start during the check.
+    const noFades = new CSSStyleSheet();
+    noFades.replaceSync('*, ::before, ::after { transition: none !important; animation: none !important }');
+    document.adoptedStyleSheets.push(noFades);
+    const results = await window.axe.run({ resultTypes: ['violations'] });
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== noFades);
+    return results;
   });
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')

@@ -1,6 +1,7 @@
 // A window's real root view over a scripted host.
 import '#rarezaz/renderer/styles.css';
 import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { IntlProvider } from 'use-intl';
 import en from '#messages/en.json' with { type: 'json' };
 import { AppRoot } from '#rarezaz/renderer/app-root.tsx';
@@ -40,6 +41,9 @@ export const bridge = createScriptedBridge(
     },
   ),
 );
+// An event has been rendered when `emit` returns, so that a test's next click doesn't reach the old screen.
+const { emit } = bridge;
+bridge.emit = (event, payload) => flushSync(() => emit(event, payload));
 Object.assign(window, { kivoRarezaz: bridge });
 
 export const Window = (): ReactNode => (
