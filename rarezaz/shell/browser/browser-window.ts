@@ -15,7 +15,6 @@ import type {
 import { runCallback } from '../run-callback.ts';
 import { UserActionTracker } from '../user-action-tracker.ts';
 import type { X11Frame } from '../x11/frames.ts';
-import type { Placement } from './launch.ts';
 import type { RenderedMenu } from './menu-entries.ts';
 import { PageCalls } from './page-calls.ts';
 import type { PageScripts } from './page-scripts.ts';
@@ -24,6 +23,13 @@ import type { Session } from './session.ts';
 import { WindowMenus } from './window-menus.ts';
 
 let lastId = 0;
+
+export interface Placement {
+  readonly width: number;
+  readonly height: number;
+  readonly left?: number;
+  readonly top?: number;
+}
 
 /** What a window needs from its browser. */
 export interface WindowHost {

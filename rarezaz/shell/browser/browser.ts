@@ -4,16 +4,16 @@ import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { X11Frame, X11Frames } from '../x11/frames.ts';
-import { BrowserWindow, type WindowHost } from './browser-window.ts';
+import { BrowserWindow, type Placement, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
 import {
   type BrowserProgram,
+  HOSTLESS_OPENING_URL,
   launchBrowser,
   OPENING_TITLE,
   OPENING_URL,
   openAppWindow,
-  type Placement,
 } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
@@ -186,9 +186,10 @@ export class Browser implements WindowHost {
   async #open(window: BrowserWindow): Promise<void> {
     const placement = await this.#placementFor(window);
     const release = (await this.#frames)?.prepareNext(OPENING_TITLE, window.options);
+    const showsOpeningTitle = !release && !this.#program.isHeadless;
     try {
       const waitsForPaint = release && window.options.showWhenPainted;
-      await this.#createPage(window, placement)
+      await this.#createPage(window, showsOpeningTitle ? HOSTLESS_OPENING_URL : OPENING_URL, placement)
         .then(() => (waitsForPaint ? withTimeout(PAINT_TIMEOUT_MS, window.hasPainted, undefined) : undefined))
         .finally(release);
       await window.place(placement);
@@ -200,13 +201,13 @@ export class Browser implements WindowHost {
     for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
   }
 
-  async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
+  async #createPage(window: BrowserWindow, openingUrl: string, placement: Placement): Promise<void> {
     // An unguessable URL identifies the page that requests it as our new window.
-    const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
+    const url = `${openingUrl}?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
     this.#opening = { url, window, done: () => resolve(true) };
     if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...placement });
-    else openAppWindow(this.#program, url, placement);
+    else openAppWindow(this.#program, url);
     if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
   }
 
@@ -278,7 +279,9 @@ export class Browser implements WindowHost {
 
   #onAttached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
     const session = new Session(this.#connection, sessionId, targetId);
-    if ((type !== 'page' && type !== 'iframe') || url.startsWith('devtools://')) {
+    const isDevTools = url.startsWith('devtools://');
+    if (isDevTools) keepDevToolsTitle(session);
+    if ((type !== 'page' && type !== 'iframe') || isDevTools) {
       void session.trySend('Runtime.runIfWaitingForDebugger');
       return;
     }
@@ -374,4 +377,15 @@ export class Browser implements WindowHost {
       // It has already exited.
     }
   }
+}
+
+/** DevTools would add the page's internal URL to its window's title. It doesn't wait for the debugger before loading. */
+function keepDevToolsTitle(session: Session): void {
+  const source = `{
+    const keep = () => Object.assign(globalThis.InspectorFrontendHost ?? {}, { inspectedURLChanged() {} });
+    keep();
+    addEventListener('DOMContentLoaded', keep);
+  }`;
+  void session.trySend('Page.enable');
+  void session.trySend('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
 }

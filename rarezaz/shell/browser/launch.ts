@@ -31,6 +31,8 @@ export interface BrowserProgram {
 export const OPENING_URL = `${OWN_ORIGIN}/`;
 /** Chromium's name for such a window, which is also its title until the page has one. */
 export const OPENING_TITLE = `${new URL(OPENING_URL).host}_/`;
+/** For desktops on which the host can't replace that title. Slower, but the window's name is only "_/". */
+export const HOSTLESS_OPENING_URL = 'file:///';
 
 const QUIET_FLAGS = [
   '--no-first-run',
@@ -130,20 +132,12 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   });
 }
 
-export interface Placement {
-  readonly width: number;
-  readonly height: number;
-  readonly left?: number;
-  readonly top?: number;
-}
-
 /**
- * Opens a window without an address bar, which only a second invocation of Chromium can request. A size passed here
- * applies to this window only; passed at launch it would apply to every window.
+ * Opens a window without an address bar, which only a second invocation of Chromium can request. A running Chromium
+ * ignores its `--window-size` and `--window-position`, so the caller has to place the window afterwards.
  */
-export function openAppWindow(program: BrowserProgram, url: string, { width, height, left, top }: Placement): void {
-  const position = left === undefined || top === undefined ? [] : [`--window-position=${left},${top}`];
-  const args = [...programArguments(program), `--app=${url}`, `--window-size=${width},${height}`, ...position];
+export function openAppWindow(program: BrowserProgram, url: string): void {
+  const args = [...programArguments(program), `--app=${url}`];
   // A failed spawn surfaces as the caller's timeout.
   const start = (): void => void spawn(program.path, args, { stdio: 'ignore' }).on('error', () => {});
   try {

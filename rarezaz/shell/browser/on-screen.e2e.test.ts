@@ -139,6 +139,14 @@ test.skipIf(!hasScreen)('a window has its own title while its page is still load
   expect(await desktopTitle(window)).toBe('Tea / 茶');
 });
 
+test.skipIf(!hasScreen)("where titles can't be replaced, a loading window doesn't show the host's origin", async () => {
+  using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
+  const slow = await shellWithSlowPage();
+  await slow.shell.createWindow({ title: 'Loading', width: 400, height: 300 }).session;
+  const hasWindow = (title: string) => spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).status === 0;
+  await vi.waitFor(() => expect([hasWindow('^_/$'), hasWindow('localhost')]).toEqual([true, false]));
+});
+
 test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
   const window = host.shell.createWindow({ title: 'x'.repeat(300_000), width: 400, height: 300 });
   expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
