@@ -32,7 +32,7 @@ interface Service {
   /** Replies in order. When a list runs out, streams are empty and the other calls fail. */
   invoke?: Script[];
   subscribe?: Script[];
-  turnState?: (BuilderTurnState | Promise<never> | undefined)[];
+  turnState?: (BuilderTurnState | Promise<never> | Error)[];
   tokenUsage?: TokenStats[];
 }
 
@@ -56,7 +56,8 @@ function openChat(service: Service, overrides: Partial<BuilderChatOptions> = {})
     subscribe: (request, options) => play(`subscribe ${request.fromSeq}`, service.subscribe?.shift(), options?.signal),
     async turnState() {
       calls.push(`${Date.now()} turnState`);
-      return service.turnState?.shift() ?? Promise.reject(offline);
+      const reply = service.turnState?.shift() ?? offline;
+      return reply instanceof Error ? Promise.reject(reply) : reply;
     },
     answerQuestion: async () => {},
     tokenUsage: async () => service.tokenUsage?.shift() ?? Promise.reject(offline),
@@ -281,7 +282,7 @@ describe('a lost connection', () => {
     const { chat, calls, reply, outcomes } = openChat({
       invoke: [[text('A', 7)], ending],
       subscribe: [...emptyRound(), ending],
-      turnState: [undefined, state],
+      turnState: [offline, state],
     });
     chat.send('Build');
     await advance(9000);
@@ -315,21 +316,23 @@ describe('a lost connection', () => {
   });
 
   const whole = [text('A', 0), text('B', 1)];
-  test.each<[string, Error, Script]>([
-    ['failed too', offline, [...whole, done]],
-    ['was refused', new TransportError('Signed out', { status: 401 }), [done]],
-  ])('resumes the turn, without duplicating blocks, after a resend that %s', async (_, failure, rest) => {
-    const turnState: Service['turnState'] = [];
-    const subscribe = [...emptyRound(), [offline], rest];
-    const { chat, invoke, reply } = openChat({ invoke: [whole, [failure]], subscribe, turnState });
+  test.each([
+    ['fails', offline, 'error_network'],
+    ['is refused', new TransportError('Signed out', { status: 401 }), 'error_blocked'],
+  ])("doesn't resend while asking for the turn %s, and resumes it later", async (_, failure, outcome) => {
+    const turnState: Service['turnState'] = [failure, failure];
+    const subscribe = [...emptyRound(), [offline], [done]];
+    const { chat, calls, invoke, reply, outcomes } = openChat({ invoke: [whole, whole], subscribe, turnState });
     chat.send('Build');
     await runToEnd();
+    expect([outcomes(), reply()]).toMatchObject([['error_network', outcome], { errorMessage: failure.message }]);
     turnState.push(history('Build', true));
     chat.retryMessage(reply()?.id ?? '');
     await advance(500);
     expect(reply()).toMatchObject({ status: 'streaming', blocks: said('A', 'B') });
     await runToEnd();
-    expect([invoke.mock.calls.length, reply()]).toMatchObject([2, { status: 'done', blocks: said('A', 'B') }]);
+    expect([invoke.mock.calls.length, reply()]).toMatchObject([1, { status: 'done', blocks: said('A', 'B') }]);
+    expect(calls.at(-1)).toMatch(/subscribe 1$/);
   });
 
   test("can be cancelled while the service doesn't answer", async () => {
@@ -427,7 +430,7 @@ test('answering the question of a turn whose connection was lost resumes that tu
 
   const answers = { 'Name?': 'Errands' };
   service.turnState = [history('Build', true)];
-  service.subscribe = [[asked, { type: 'question-answered', questionId: 'q', answers, seq: 1 }, done]];
+  service.subscribe = [[{ type: 'question-answered', questionId: 'q', answers, seq: 1 }, done]];
   await chat.answerQuestion('q', answers);
   await runToEnd();
   expect(reply()).toMatchObject({ status: 'done', blocks: [{ status: 'answered', answers }] });

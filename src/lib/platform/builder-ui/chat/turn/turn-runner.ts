@@ -25,12 +25,19 @@ export type TurnEnding =
   /** A terminal event arrived; the turn state has the outcome. */
   | { readonly kind: 'finished' }
   | { readonly kind: 'cancelled' }
-  /** The service answered the start of the turn with an HTTP error. */
+  /** The service answered the start of the turn, or a retry, with an HTTP error. */
   | { readonly kind: 'refused'; readonly failure: Failure }
   /** The stream was lost, but the service has finished the turn. `items` is its whole history. */
   | { readonly kind: 'reconciled'; readonly items: readonly BuilderChatItem[] }
-  /** The service is unreachable or doesn't know the turn. `failure` is set if starting the turn threw. */
+  /** The service is unreachable or doesn't know the turn. `failure` is set if starting or retrying it threw. */
   | { readonly kind: 'lost'; readonly lastSeq: number; readonly failure?: Failure };
+
+/** What the service knows of a turn. "absent": it never got the prompt. */
+type TurnStatus =
+  | { readonly kind: 'live' | 'absent' }
+  | { readonly kind: 'cancelled' }
+  | { readonly kind: 'reconciled'; readonly items: readonly BuilderChatItem[] }
+  | { readonly kind: 'failed'; readonly failure: Failure };
 
 export interface TurnRunnerOptions {
   readonly transport: BuilderTransport;
@@ -68,12 +75,18 @@ export class TurnRunner {
     return ending.kind === 'lost' && failure ? { ...ending, failure } : ending;
   }
 
-  /** Retries a prompt whose connection was lost. If it did reach the service, that turn is resumed, not paid twice. */
+  /**
+   * Retries a prompt whose connection was lost. So that no turn is paid twice, the prompt is sent again only if the
+   * service confirms that it never got it.
+   */
   async resend(request: BuilderInvokeRequest, lastSeq: number): Promise<TurnEnding> {
     const turnStatus = await this.#lookUpTurn(request.prompt);
-    if (this.#options.signal.aborted) return { kind: 'cancelled' };
-    if (!turnStatus) return this.send(request);
-    if (!turnStatus.live) return { kind: 'reconciled', items: turnStatus.items };
+    if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
+    if (turnStatus.kind === 'absent') return this.send(request);
+    if (turnStatus.kind === 'failed') {
+      const { failure } = turnStatus;
+      return failure.status === undefined ? { kind: 'lost', lastSeq, failure } : { kind: 'refused', failure };
+    }
     this.#lastSeq = lastSeq;
     await this.#resubscribe();
     return this.#followToEnd(request.prompt);
@@ -87,7 +100,7 @@ export class TurnRunner {
     if (ending.kind !== 'finished' || this.#state.gotContent) return ending;
     // The turn ended just before the subscription, so its reply is only in the history.
     const turnStatus = await this.#lookUpTurn();
-    return turnStatus && !turnStatus.live ? { kind: 'reconciled', items: turnStatus.items } : ending;
+    return turnStatus.kind === 'reconciled' ? turnStatus : ending;
   }
 
   /** Starts new rounds of resubscriptions for as long as the service reports the turn as live. */
@@ -95,9 +108,8 @@ export class TurnRunner {
     const { signal } = this.#options;
     while (!this.#isOver()) {
       const turnStatus = await this.#lookUpTurn(prompt);
-      if (signal.aborted) break;
-      if (!turnStatus) return { kind: 'lost', lastSeq: this.#lastSeq };
-      if (!turnStatus.live) return { kind: 'reconciled', items: turnStatus.items };
+      if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
+      if (turnStatus.kind !== 'live') return { kind: 'lost', lastSeq: this.#lastSeq };
       await this.#resubscribe();
     }
     // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
@@ -144,20 +156,22 @@ export class TurnRunner {
     }
   }
 
-  /** The service's view of the session; undefined after a cancel, if it is unreachable, or if it never got `prompt`. */
-  async #lookUpTurn(prompt?: string): Promise<{ live: boolean; items: BuilderChatItem[] } | undefined> {
+  /** Without `prompt`, whichever turn came last counts. */
+  async #lookUpTurn(prompt?: string): Promise<TurnStatus> {
     const { transport, session, signal, earlierPrompts } = this.#options;
-    // A failure is reported to the user as a lost connection.
-    const request = transport.turnState(session).catch(() => undefined);
+    const request = transport.turnState(session).catch(error => ({ failure: failureOf(error) }));
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
     const reply = await Promise.race([request, aborted(signal)]);
-    if (!reply) return undefined;
-    const turnStatus = { live: reply.live, items: readChatHistory(reply.messages) };
-    if (prompt === undefined) return turnStatus;
-    // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
-    const hasStarted = turnStatus.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
-    const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
-    return trailingRepeats(turnStatus.items, prompt) > earlierRepeats ? turnStatus : undefined;
+    if (!reply || signal.aborted) return { kind: 'cancelled' };
+    if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
+    const items = readChatHistory(reply.messages);
+    if (prompt !== undefined) {
+      // Prompts such as "Continue building" repeat. Without signs of life from this turn, a match may be an earlier one.
+      const hasStarted = reply.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
+      const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
+      if (trailingRepeats(items, prompt) <= earlierRepeats) return { kind: 'absent' };
+    }
+    return reply.live ? { kind: 'live' } : { kind: 'reconciled', items };
   }
 
   #isOver(): boolean {
