@@ -260,6 +260,25 @@ describe('share links', () => {
     await expect.poll(async () => (await fetch(url)).status).toBe(404);
   });
 
+  test.each(['lacks', 'holds'])('a link created while the list loads stays if the list %s it', async relation => {
+    const app = await stage.addApp();
+    const workspace = await stage.workspace();
+    const [arrival, list] = [Promise.withResolvers<void>(), Promise.withResolvers<Response>()];
+    stage.answerOnce('/share', () => {
+      arrival.resolve();
+      return list.promise;
+    });
+    await stage.show('SettingsTab', { workspace });
+    await arrival.promise;
+    await stage.button('Create link').click();
+    await stage.shows('Copied');
+    const ids = [...(relation === 'holds' ? app.shareLinks.keys() : []), 'old'];
+    list.resolve(Response.json({ links: ids.map(id => ({ id, expiresAt: null })) }));
+    await expect
+      .poll(() => links().allTextContents())
+      .toEqual(['Never expiresCopiedRevoke', 'Active link · token hiddenNever expiresRevoke']);
+  });
+
   test('a listed link hides its token and shows its UTC expiry date; refusals are shown', async () => {
     const app = await stage.addApp();
     app.shareLinks.set('old', { id: 'old', tokenHash: '', createdAt: '', expiresAt: '2999-03-14T23:30:00-05:00' });

@@ -30,7 +30,8 @@ export function useShareLinks(appId: string): ShareLinks {
   useEffect(() => {
     void requestApp<{ links: readonly ShareLink[] }>(appId, 'GET', '/share').then(reply => {
       const loaded = reply.ok && reply.body.links;
-      if (loaded) changeLinks(() => loaded);
+      // A link that was created meanwhile stays: only the reply that created it has its URL.
+      if (loaded) changeLinks(created => mergeLinks(created ?? [], loaded));
       else setError(t('builder.share.couldNotLoad'));
     });
   }, [appId, changeLinks, t]);
@@ -46,7 +47,7 @@ export function useShareLinks(appId: string): ShareLinks {
     const reply = await requestApp<ShareLink>(appId, 'POST', '/share', { ttl });
     if (reply.ok) {
       const link = reply.body as ShareLink;
-      changeLinks(listed => [link, ...(listed ?? [])]);
+      changeLinks(listed => mergeLinks([link], listed ?? []));
       copy(link);
     } else if (reply.status !== null) {
       setError(reply.error || t('builder.share.couldNotCreate'));
@@ -64,3 +65,9 @@ export function useShareLinks(appId: string): ShareLinks {
 
   return { links, error, isCreating, copiedId, create: ttl => whileCreating(() => create(ttl)), copy, revoke };
 }
+
+/** The list may already hold a new link, if the two requests overlapped. */
+const mergeLinks = (created: readonly ShareLink[], listed: readonly ShareLink[]): readonly ShareLink[] => [
+  ...created,
+  ...listed.filter(({ id }) => !created.some(link => link.id === id)),
+];
