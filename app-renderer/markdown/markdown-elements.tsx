@@ -1,8 +1,10 @@
-import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
+import { type ComponentProps, createElement, type ReactNode } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { isThisPage } from '#platform/runtime/actions/navigator.ts';
 import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
+import { LINK_WITHOUT_HREF } from '../widgets/app-link.tsx';
+import { CELL_TEXT } from '../widgets/cell-text.ts';
 
 export const markdownExtensions = [remarkGfm];
 
@@ -13,6 +15,14 @@ const styled =
   <T extends Tag>(tag: T, classes: string) =>
   ({ node: _, className = '', ...props }: ComponentProps<T> & ExtraProps): ReactNode =>
     createElement(tag, { ...props, className: `${classes} ${className}` });
+
+const cell =
+  (Cell: 'th' | 'td', classes: string) =>
+  ({ node: _, children, ...props }: ComponentProps<'td'> & ExtraProps): ReactNode => (
+    <Cell {...props} className={classes}>
+      <div className={CELL_TEXT}>{children}</div>
+    </Cell>
+  );
 
 const LIST = 'my-3 space-y-1.5 pl-6 first:mt-0 last:mb-0 marker:text-muted-foreground';
 
@@ -47,8 +57,8 @@ export const markdownElements: Components = {
       <table {...props} className="w-full border-collapse text-sm [&_tr:last-child>td]:border-b-0" />
     </div>
   ),
-  th: styled('th', 'border-border border-b bg-muted px-3 py-2 text-left font-semibold'),
-  td: styled('td', 'border-border/60 border-b px-3 py-2 align-top'),
+  th: cell('th', 'border-border border-b bg-muted px-3 py-2 text-left font-semibold'),
+  td: cell('td', 'border-border/60 border-b px-3 py-2 align-top'),
 };
 
 interface MarkdownAnchorProps extends ComponentProps<'a'>, ExtraProps {
@@ -62,18 +72,13 @@ export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnc
   const to = href || '#';
   const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
   // The host routes by query and hash, so changing them would show another screen.
-  const followAnchor = (event: MouseEvent) => {
-    if (!isThisPage(to)) return;
-    event.preventDefault();
-    scrollToAnchor(to);
-  };
+  const link = isThisPage(to) ? { ...LINK_WITHOUT_HREF, onClick: () => scrollToAnchor(to) } : { href: address || to };
   return (
     <a
       {...props}
       {...outside}
-      href={address || to}
-      onClick={followAnchor}
-      className="font-medium text-primary underline underline-offset-2 hover:opacity-80"
+      {...link}
+      className="cursor-pointer font-medium text-primary underline underline-offset-2 hover:opacity-80"
     />
   );
 }

@@ -9,13 +9,14 @@ interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
   /** Whether the link opens a new window. By default, external URLs do. */
   readonly external?: boolean | undefined;
   readonly scrollsToAnchors?: boolean | undefined;
-  /** Whether a link within the app has an `href` too. Chromium shows every `href` in a bubble on hover and focus. */
-  readonly alwaysHasHref?: boolean | undefined;
   readonly onFollow?: (() => void) | undefined;
 }
 
-/** What an anchor loses with its `href`. */
-const LINK_WITHOUT_HREF = {
+/**
+ * Makes an anchor without `href` a link. Links within the app have none, because on hover and focus Chromium would show
+ * it in a bubble, resolved against the host's internal origin.
+ */
+export const LINK_WITHOUT_HREF = {
   role: 'link',
   tabIndex: 0,
   onKeyDown(event: KeyboardEvent<HTMLAnchorElement>) {
@@ -29,7 +30,6 @@ export function AppLink({
   dispatch,
   external = isExternalHref(to),
   scrollsToAnchors = true,
-  alwaysHasHref = false,
   onFollow,
   className = '',
   ...attributes
@@ -43,14 +43,12 @@ export function AppLink({
     const scrolled = scrollsToAnchors && to.startsWith('#') && scrollToAnchor(to);
     if (!scrolled) dispatch([{ type: 'navigate', to }]);
   };
-  const href = opensWindow || alwaysHasHref ? (safe && to) || '#' : undefined;
   return (
     <a
       {...attributes}
       className={`cursor-pointer ${className}`}
-      {...(opensWindow && { target: '_blank', rel: 'noopener noreferrer' })}
-      {...(!href && LINK_WITHOUT_HREF)}
-      href={href}
+      {...(opensWindow ? { target: '_blank', rel: 'noopener noreferrer' } : LINK_WITHOUT_HREF)}
+      href={opensWindow ? to : undefined}
       onClick={follow}
     />
   );

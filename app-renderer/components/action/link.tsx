@@ -12,7 +12,6 @@ export function LinkComponent({ node, dispatch, interpolate }: ComponentRenderer
   if (!canView(to)) return null;
   return (
     <AppLink
-      alwaysHasHref
       to={to}
       dispatch={dispatch}
       external={external || undefined}
