@@ -1,5 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
+import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
 import { ACTIONS_CELL, cellPadding, FIXED_CELL, hasFixedColumns, SELECT_BOX, SELECT_CELL } from './cell-classes.ts';
 import type { RowModel, TableHeader, TableNode } from './use-row-model.ts';
 import type { Selection } from './use-selection.ts';
@@ -81,7 +82,7 @@ function ColumnHeader({ node, header }: HeaderProps & { readonly node: TableNode
         type="button"
         className="flex max-w-full cursor-[inherit] items-center gap-1 text-left [text-transform:inherit]"
       >
-        <span className={fixed ? 'truncate' : ''}>{column.columnDef.header as string}</span>
+        <span className={fixed ? 'truncate' : CELL_TEXT}>{column.columnDef.header as string}</span>
         <span aria-hidden="true" className="text-[10px] opacity-60">
           {mark}
         </span>

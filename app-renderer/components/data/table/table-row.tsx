@@ -1,6 +1,7 @@
 import { type KeyboardEvent, memo, type ReactNode, type RefObject } from 'react';
 import { useTranslations } from 'use-intl';
 import { useRarezazTarget } from '#app-renderer/host/rarezaz-target.ts';
+import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
 import { ownField } from '#base/records.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
@@ -45,7 +46,8 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
   const textOf = (field: string) => toDisplayText(ownField(row, field));
   const tint = rowTone && TINTS[ownField(rowTone.map, textOf(rowTone.field)) ?? 'default'];
   const background = selected ? 'bg-primary/10 hover:bg-primary/15' : (tint ?? 'hover:bg-muted/20');
-  const cellClass = `${cellPadding(node)} ${hasFixedColumns(node) ? FIXED_CELL : ''}`;
+  const fixed = hasFixedColumns(node);
+  const cellClass = `${cellPadding(node)} ${fixed ? FIXED_CELL : ''}`;
 
   const click = () => handlers.current.click(row, rowId);
   const clickByKey = (event: KeyboardEvent) => {
@@ -77,7 +79,7 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
       {columns.map(({ field }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a document may list a field twice
         <td key={index} className={cellClass}>
-          {textOf(field)}
+          {fixed ? textOf(field) : <div className={CELL_TEXT}>{textOf(field)}</div>}
         </td>
       ))}
       {rowActions.length > 0 && (

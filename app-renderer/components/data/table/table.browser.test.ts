@@ -61,6 +61,22 @@ test('the page stays while other state changes, and select-all covers only that 
   expect(await button('Next').count()).toBe(0);
 });
 
+const NINE = Array.from({ length: 9 }, (_, id) => ({ id, name: `item ${id}` }));
+const setRows = (rows: object[]) => () => stage.setState('rows', rows);
+
+test.each([
+  ['a row is edited', setRows(NINE.with(8, { id: 8, name: 'item edited' })), 'Page 3 of 3'],
+  ['a row is added', setRows([{ id: 9, name: 'item 9' }, ...NINE]), 'Page 3 of 4'],
+  ["the page's rows are deleted", setRows(NINE.slice(0, 6)), 'Page 2 of 2'],
+  ['other rows replace them', setRows(NINE.map(row => ({ ...row, id: row.id + 9 }))), 'Page 1 of 3'],
+  ['the order changes', () => button('name').click(), 'Page 1 of 3'],
+])('on the last page, paging adapts when %s', async (_, change, expected) => {
+  await showTable({ pageSize: 3 }, { rows: NINE });
+  await button('Next').click({ clickCount: 2 });
+  await change();
+  expect(await stage.page.locator('.kivo-table-pager').textContent()).toContain(expected);
+});
+
 test.each([
   { name: '_id', extra: {}, key: undefined, picked: 'b' },
   { name: 'id, as text', extra: { id: 7 }, key: undefined, picked: '7' },
@@ -155,4 +171,26 @@ test('an unpaged table renders thousands of rows as they are scrolled to, and se
   await stage.page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
   const middle = stage.page.getByRole('row', { name: 'item 1500', selected: true });
   expect(await middle.getAttribute('aria-rowindex')).toBe('1502');
+});
+
+const TEXTS = ['2027-01-01', '対応完了済み', '東京都立産業技術研究センター', '定期保守契約', '-'];
+const TABLE_MARKDOWN = [TEXTS, TEXTS.map(() => '-'), TEXTS].map(cells => `|${cells.join('|')}|`).join('\n');
+
+test.each([
+  { type: 'Table', source: '{{ state.rows }}' },
+  { type: 'Markdown', content: TABLE_MARKDOWN },
+])('a narrow $type scrolls instead of breaking Japanese text after every character', async node => {
+  const { page } = stage;
+  await page.setViewportSize({ width: 320, height: 600 });
+  await stage.showNodes([node], { rows: [Object.fromEntries(TEXTS.map(text => [text, text]))] });
+  await page.locator('table').waitFor();
+  const lines = await page.locator('td').evaluateAll(cells =>
+    cells.map(cell => {
+      const range = new Range();
+      range.selectNode(document.createTreeWalker(cell, NodeFilter.SHOW_TEXT).nextNode() as Node);
+      return range.getClientRects().length;
+    }),
+  );
+  expect(lines).toEqual([1, 1, 2, 1, 1]);
+  expect((await page.locator('thead').boundingBox())?.height).toBeLessThan(80);
 });

@@ -2,6 +2,7 @@ import { type ColumnDef, getCoreRowModel, type Header, type SortingState, useRea
 import { useMemo, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
+import { clamp } from '#base/clamp.ts';
 import { ownField } from '#base/records.ts';
 import { isRowAuditKey } from '#platform/dsl/document/data.ts';
 import { sortRows } from './sort-rows.ts';
@@ -27,8 +28,8 @@ export interface RowModel {
 const NO_ROWS: object[] = [];
 
 /**
- * Columns, sorting and paging. New rows or a new order lead back to the first page. The library keeps the sort order
- * and the column widths but gets no rows: its row objects take hundreds of milliseconds to build and sort for 10,000.
+ * Columns, sorting and paging. The library keeps the sort order and the column widths but gets no rows: its row objects
+ * take hundreds of milliseconds to build and sort for 10,000.
  */
 export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel {
   const { pageSize, resizableColumns = false } = node;
@@ -59,16 +60,29 @@ export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel
     return sortRows(items, criteria);
   }, [items, columns, sorting]);
 
-  const [page, setPage] = useState({ of: sorted, pageSize, index: 0 });
-  if (page.of !== sorted || page.pageSize !== pageSize) setPage({ of: sorted, pageSize, index: 0 });
-  const pageIndex = page.index;
+  const [pageIndex, goToPage] = usePageIndex(items, sorting, pageSize);
   const pageRows = useMemo(
     () => (pageSize ? sorted.slice(pageIndex * pageSize, (pageIndex + 1) * pageSize) : sorted),
     [sorted, pageIndex, pageSize],
   );
-  const goToPage = (index: number) => setPage({ of: sorted, pageSize, index });
   return { columns, headers: table.getFlatHeaders(), pageRows, pageIndex, goToPage };
 }
+
+/** Editing, adding or deleting some rows keeps the page. A new order or another list leads back to the first one. */
+function usePageIndex(items: readonly RowItem[], sorting: SortingState, pageSize = 0) {
+  const [page, setPage] = useState({ items, sorting, pageSize, index: 0 });
+  const goToPage = (index: number) => setPage({ items, sorting, pageSize, index });
+  if (page.sorting !== sorting || page.pageSize !== pageSize) {
+    goToPage(0);
+  } else if (page.items !== items) {
+    // If more than a page of rows came or went, a filter has changed.
+    const stays = page.index > 0 && keysOf(items).symmetricDifference(keysOf(page.items)).size <= pageSize;
+    goToPage(stays ? clamp(Math.ceil(items.length / pageSize) - 1, 0, page.index) : 0);
+  }
+  return [page.index, goToPage] as const;
+}
+
+const keysOf = (items: readonly RowItem[]) => new Set(items.map(({ key }) => key));
 
 function useColumns(listed: TableNode['columns'], firstRow: object = {}): readonly TableColumn[] {
   // As text, so that another first row with the same fields gives the same array.
