@@ -42,6 +42,19 @@ test('categories with the same label keep their own values', async () => {
   expect(await textsOf('.recharts-legend-item')).toEqual([]);
 });
 
+test.each([
+  ['bar', [5e-324], '0'],
+  ['line', [5e-324, -5e-324], '0'],
+  ['candlestick', [1e-310, 2e-310], '0'],
+  ['bar', [1.7e308, -1.7e308, 4], '4'],
+])('a %s chart of %j has a usable axis', async (variant, values, tick) => {
+  await showChart(
+    variant,
+    values.map(y => ({ x: 'Mon', y, o: y, h: y, l: y, c: y })),
+  );
+  await expect.poll(() => textsOf('.recharts-surface text')).toContain(tick);
+});
+
 test('a donut shows the first series, and labels only slices of at least 6%', async () => {
   await showChart('pie', [
     { x: 'Rent', a: 70, b: 1 },

@@ -22,8 +22,16 @@ export interface Candle {
   readonly range: [low: number, high: number];
 }
 
-/** A field that holds a list, such as empty tags, is not a series. */
-const readNumber = (value: unknown): number => (Array.isArray(value) ? Number.NaN : toNumber(value));
+/** Near the limits of a double, the library's tick calculation overflows, or divides by zero and throws. */
+const MAX_MAGNITUDE = 1e100;
+const MIN_MAGNITUDE = 1e-100;
+
+/** NaN for what can't be plotted. A field that holds a list, such as empty tags, is not a series. */
+function readNumber(value: unknown): number {
+  const number = Array.isArray(value) ? Number.NaN : toNumber(value);
+  if (Math.abs(number) > MAX_MAGNITUDE) return Number.NaN;
+  return Math.abs(number) < MIN_MAGNITUDE ? 0 : number;
+}
 
 /** Reads long data (`x`, `y`, `series`) or wide data (`x` and one numeric field per series). */
 export function normalizeSeriesRows(data: unknown): SeriesData {

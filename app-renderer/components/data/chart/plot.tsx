@@ -81,6 +81,8 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
             ...AXIS_TEXT,
             value: cutWithEllipsis(yLabel, MAX_Y_LABEL_LENGTH),
             position: 'insideLeft',
+            // In the margin, clear of the tick labels.
+            offset: -2,
             angle: -90,
             style: { textAnchor: 'middle' },
           },
