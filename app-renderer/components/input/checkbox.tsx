@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { CHECKBOX_CLASS, InlineField } from './field.tsx';
+import { CHECKBOX_CLASS, fallbackName, InlineField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function CheckboxComponent(props: ComponentRendererProps<'Checkbox'>): ReactNode {
@@ -9,6 +9,7 @@ export function CheckboxComponent(props: ComponentRendererProps<'Checkbox'>): Re
     <InlineField label={props.interpolate(props.node.label)}>
       <input
         type="checkbox"
+        aria-label={fallbackName(props)}
         checked={ticked}
         onChange={event => change(event.target.checked)}
         className={CHECKBOX_CLASS}

@@ -57,17 +57,17 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
 
   return (
     <Field {...props}>
-      {id => (
+      {naming => (
         <div className={FLOAT_SCOPE}>
           <input
-            id={id}
+            {...naming}
             type="text"
             role="combobox"
             autoComplete="off"
             aria-autocomplete="list"
             aria-expanded={open}
-            aria-controls={`${id}-options`}
-            aria-activedescendant={open && highlighted >= 0 ? `${id}-${highlighted}` : undefined}
+            aria-controls={`${naming.id}-options`}
+            aria-activedescendant={open && highlighted >= 0 ? `${naming.id}-${highlighted}` : undefined}
             value={query ?? options.find(({ value }) => value === chosen)?.label ?? chosen}
             placeholder={node.placeholder}
             onFocus={show}
@@ -84,7 +84,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
           />
           {open && (
             <OptionList
-              id={id}
+              id={naming.id}
               options={matches}
               chosen={chosen}
               highlighted={highlighted}

@@ -8,14 +8,30 @@ export const FIELD_CLASS =
 export const INPUT_CLASS = `${FIELD_CLASS} h-9 px-3 text-sm`;
 export const LABEL_CLASS = 'font-medium text-foreground text-sm';
 
-interface FieldProps extends Pick<RendererTools, 'interpolate'> {
-  readonly node: { readonly label?: string | undefined };
-  /** Renders the control with the id that the label points at. */
-  readonly children: (id: string) => ReactNode;
+interface LabelledProps extends Pick<RendererTools, 'interpolate'> {
+  readonly node: { readonly type: string } & Partial<
+    Record<'label' | 'placeholder' | 'bindTo' | 'id', string | undefined>
+  >;
+}
+
+/**
+ * The accessible name of an input that shows no label: its placeholder, or else the words of what the author called it.
+ * "form.dueDate" gives "due Date".
+ */
+export function fallbackName({ node, interpolate }: LabelledProps): string | undefined {
+  if (interpolate(node.label)) return undefined;
+  const identifier = node.bindTo?.split('.').at(-1) || node.id || node.type;
+  return interpolate(node.placeholder) || identifier.replace(/[-_]|(?<=[a-z])(?=[A-Z])/g, ' ');
+}
+
+interface FieldProps extends LabelledProps {
+  /** Renders the control with the attributes that name it. */
+  readonly children: (naming: { readonly id: string; readonly 'aria-label': string | undefined }) => ReactNode;
 }
 
 /** A control under its label. */
-export function Field({ node: { label }, interpolate, children }: FieldProps): ReactNode {
+export function Field({ node, interpolate, children }: FieldProps): ReactNode {
+  const { label } = node;
   const id = useId();
   return (
     <div className="kivo-field flex flex-col gap-1.5">
@@ -24,7 +40,7 @@ export function Field({ node: { label }, interpolate, children }: FieldProps): R
           {interpolate(label)}
         </label>
       )}
-      {children(id)}
+      {children({ id, 'aria-label': fallbackName({ node, interpolate }) })}
     </div>
   );
 }

@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+import { INPUT_VALUES } from './input-values.ts';
 
 let stage: AppStage;
 beforeAll(async () => {
@@ -220,6 +221,20 @@ test('a Combobox renders thousands of options lazily, and scrolling reaches thos
   expect((await stage.state()).x).toBe('Option 1500');
 });
 
+test('a MultiSelect renders its options lazily too, and keeps the choices that are out of view', async () => {
+  const many = Array.from({ length: 3000 }, (_, n) => `Option ${n}`);
+  await stage.showNodes([{ type: 'MultiSelect', bindTo: 'x', source: '{{ state.many }}' }], {
+    many,
+    x: ['Option 700'],
+  });
+  expect(await root().getByRole('checkbox').count()).toBeLessThan(300);
+  await root()
+    .locator('fieldset > div')
+    .evaluate(list => list.scrollTo(0, list.scrollHeight / 2));
+  await root().getByLabel('Option 1500').check();
+  expect((await stage.state()).x).toEqual(['Option 700', 'Option 1500']);
+});
+
 test('a Combobox ignores keys during IME composition', async () => {
   await stage.showNodes([{ type: 'Combobox', label: 'City', bindTo: 'city', options: ['東京', '京都'] }]);
   const field = root().getByRole('combobox');
@@ -315,4 +330,15 @@ test('every input is keyboard-reachable, labelled and has a focus ring', async (
       "combobox "Combobox" [expanded]",
     ]
   `);
+});
+
+test('an input without a label is named after its placeholder, its state path or its type', async () => {
+  const types = [...Object.keys(INPUT_VALUES), 'NumberInput'];
+  await stage.showNodes([
+    ...types.map(type => ({ type, label: '{{ state.missing }}', bindTo: 'form.dueDate', options })),
+    { type: 'Select', placeholder: 'Pick one', bindTo: 'form.x' },
+    { type: 'Switch' },
+  ]);
+  const counts = ['due Date', 'Pick one', 'Switch'].map(name => root().getByLabel(name, { exact: true }).count());
+  expect(await Promise.all(counts)).toEqual([types.length, 1, 1]);
 });

@@ -44,10 +44,10 @@ export function NumberInputComponent(props: Props): ReactNode {
 
   return (
     <Field {...props}>
-      {id => (
+      {naming => (
         <div className="group/number relative">
           <input
-            id={id}
+            {...naming}
             role="spinbutton"
             inputMode="decimal"
             autoComplete="off"

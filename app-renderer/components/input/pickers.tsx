@@ -12,9 +12,9 @@ function Picker(props: PickerProps): ReactNode {
   const [value, change] = useInput(props, INPUT_VALUES[node.type]);
   return (
     <Field {...props}>
-      {id => (
+      {naming => (
         <input
-          id={id}
+          {...naming}
           type={CONTROLS[node.type]}
           value={value}
           min={node.min}

@@ -2,24 +2,23 @@ import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
 import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
-import { CHECKBOX_CLASS, InlineField, LABEL_CLASS } from './field.tsx';
+import { CHECKBOX_CLASS, fallbackName, InlineField, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>): ReactNode {
   const { node, evalCtx, interpolate } = props;
   const [chosen, choose] = useInput(props, INPUT_VALUES.RadioGroup);
   const options = useOptions(node, evalCtx);
-  const id = useId();
   const Choices = node.variant === 'chips' ? Chips : Radios;
   return (
     <div
       role="radiogroup"
-      aria-labelledby={node.label && id}
+      aria-label={fallbackName(props) ?? interpolate(node.label)}
       onKeyDown={moveChoice}
       className="kivo-field flex flex-col gap-1.5"
     >
       {node.label && (
-        <span id={id} className={`${node.variant === 'chips' ? 'kivo-label' : ''} ${LABEL_CLASS}`}>
+        <span className={`${node.variant === 'chips' ? 'kivo-label' : ''} ${LABEL_CLASS}`}>
           {interpolate(node.label)}
         </span>
       )}

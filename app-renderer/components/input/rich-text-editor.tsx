@@ -2,7 +2,7 @@ import { type ReactNode, useId, useRef, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { MarkdownText } from '#app-renderer/markdown/markdown-text.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
-import { LABEL_CLASS } from './field.tsx';
+import { fallbackName, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 import { prefixLine, type Selected, type TextEdit, wrapSelection } from './markdown-edits.ts';
 import { WritingArea } from './writing-area.tsx';
@@ -68,6 +68,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           <WritingArea
             area={area}
             id={id}
+            aria-label={fallbackName(props)}
             rows={rows}
             text={text}
             placeholder={placeholder}

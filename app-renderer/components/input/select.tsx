@@ -12,10 +12,9 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   const entries = node.placeholder ? [{ value: '', label: placeholder }, ...options] : options;
   return (
     <Field {...props}>
-      {id => (
+      {naming => (
         <select
-          id={id}
-          aria-label={node.label ? undefined : placeholder}
+          {...naming}
           value={value}
           onChange={event => change(event.target.value)}
           className={`${INPUT_CLASS} pl-2`}

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { LABEL_CLASS } from './field.tsx';
+import { fallbackName, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 // Custom styling, because the native track turns white on dark pages.
@@ -26,6 +26,7 @@ export function SliderComponent(props: ComponentRendererProps<'Slider'>): ReactN
       <input
         id={id}
         type="range"
+        aria-label={fallbackName(props)}
         {...{ min, max, step, value }}
         onChange={event => change(event.target.valueAsNumber)}
         className={`h-5 w-full appearance-none rounded-full bg-center bg-no-repeat bg-size-[100%_4px] ${THUMB}`}

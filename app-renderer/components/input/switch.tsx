@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { InlineField } from './field.tsx';
+import { fallbackName, InlineField } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
 export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactNode {
@@ -10,6 +10,7 @@ export function SwitchComponent(props: ComponentRendererProps<'Switch'>): ReactN
       <button
         type="button"
         role="switch"
+        aria-label={fallbackName(props)}
         aria-checked={on}
         onClick={() => change(!on)}
         className={`inline-flex h-5 w-9 shrink-0 items-center rounded-full px-0.5 transition-colors ${on ? 'bg-primary' : 'bg-muted-foreground/60'}`}

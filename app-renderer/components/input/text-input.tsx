@@ -12,10 +12,10 @@ export function TextInputComponent(props: ComponentRendererProps<'TextInput'>): 
   const inset = large ? 'pl-12' : 'pl-9';
   return (
     <Field {...props}>
-      {id => {
+      {naming => {
         const control = (
           <input
-            id={id}
+            {...naming}
             type="text"
             value={value}
             placeholder={placeholder}

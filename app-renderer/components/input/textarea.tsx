@@ -9,9 +9,9 @@ export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): Re
   const [value, change] = useInput(props, INPUT_VALUES.Textarea);
   return (
     <Field {...props}>
-      {id => (
+      {naming => (
         <WritingArea
-          id={id}
+          {...naming}
           rows={rows}
           text={value}
           placeholder={placeholder}
