@@ -56,11 +56,12 @@ test.each([
   expect(await rendered()).toBe(300);
 });
 
-test('a list that hides its items with `showIf` finds the only match in an unrendered batch', async () => {
+test('a list that hides its items with `showIf` renders only the match, also from an unrendered batch', async () => {
   const children = [{ ...button, showIf: 'this.id == (state.wanted ?? this.id)' }];
   await stage.showNodes([list({ children })], { rows: rows(1001) });
   await stage.setState('wanted', 500);
   await expect.poll(() => stage.page.getByRole('button').allTextContents()).toEqual(['Row 500']);
+  expect(await rendered()).toBe(1);
 });
 
 test('focus and typed text survive scrolling, filtering and reordering', async () => {

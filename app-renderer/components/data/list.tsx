@@ -6,6 +6,8 @@ import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-items.tsx';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { walkNode } from '#platform/dsl/loading/walk.ts';
 import { GRID_GAPS, gridColumnsStyle } from '../layout/grid.tsx';
 
@@ -23,6 +25,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
       </p>
     );
   }
+  const shown = withoutHidden(items, node, evalCtx);
   const { list, style, item, fillsItem, rowSize } = layoutOf(node);
   const block = { className: fillsItem && node.children.length === 1 ? 'grow' : '' };
   const renderItem = ({ key, value }: ListItem, position?: SetPosition) => {
@@ -40,14 +43,21 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
   return (
     <ul className={`kivo-list ${list}`} style={style}>
       {batched ? (
-        <BatchedItems items={items} spacer="li" rowSize={rowSize} horizontal={node.layout === 'rail'}>
+        <BatchedItems items={shown} spacer="li" rowSize={rowSize} horizontal={node.layout === 'rail'}>
           {(each, _index, position) => renderItem(each, position)}
         </BatchedItems>
       ) : (
-        items.map(each => renderItem(each))
+        shown.map(each => renderItem(each))
       )}
     </ul>
   );
+}
+
+/** Items whose children are all hidden have no height, so every batch of them would be in view and get rendered. */
+function withoutHidden(items: readonly ListItem[], { children }: ListNode, evalCtx: EvalContext): readonly ListItem[] {
+  const conditions = children.flatMap(({ showIf }) => showIf || []);
+  if (conditions.length < children.length) return items;
+  return items.filter(({ value }) => conditions.some(showIf => evaluate(showIf, { ...evalCtx, this: value })));
 }
 
 /** These act while their item is out of view, so the item must be mounted. */
