@@ -188,7 +188,13 @@ export const desktopSample = (content: readonly ComponentNode[]): ComponentNode[
     'WindowShell',
     {
       toolbar: [
-        node('Toolbar', { title: 'Classes', search: { bindTo: 'query' } }, node('RadioGroup', CHIPS), button('New')),
+        node(
+          'Toolbar',
+          { title: 'Classes', search: { bindTo: 'query' } },
+          node('RadioGroup', CHIPS),
+          node('LanguageSwitcher', {}),
+          button('New'),
+        ),
       ],
       sidebar: [
         node('SourceList', {

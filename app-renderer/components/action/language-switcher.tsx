@@ -30,7 +30,7 @@ export function LanguageSwitcherComponent({ node }: ComponentRendererProps<'Lang
       aria-label="Language"
       value={current}
       onChange={event => choose(event.target.value)}
-      className="h-8 max-w-full rounded-md border border-input bg-background px-2 text-foreground text-sm"
+      className="kivo-language-select h-8 max-w-full rounded-md border border-input bg-background px-2 text-foreground text-sm"
     >
       {supportedLocales.map(locale => (
         <option key={locale} value={locale} lang={locale}>

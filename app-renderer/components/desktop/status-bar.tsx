@@ -3,8 +3,11 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 
-/** Shrinks Text nodes to fit the strip. */
-const ITEM = { className: 'flex items-center [&_p]:whitespace-nowrap [&_p]:text-[11px] [&_p]:leading-none' };
+// The strip has room for one small line.
+const SMALL_TEXT = '[&_p]:whitespace-nowrap [&_p]:text-[11px] [&_p]:leading-none';
+const INLINE_PROGRESS =
+  '[&_:has(>[role=progressbar])]:flex-row [&_:has(>[role=progressbar])]:items-center [&_[role=progressbar]]:w-24';
+const ITEM = { className: `flex items-center whitespace-nowrap ${SMALL_TEXT} ${INLINE_PROGRESS}` };
 
 export function StatusBarComponent({ node, renderChild }: ComponentRendererProps<'StatusBar'>): ReactNode {
   const { hostChrome } = useRuntime();

@@ -50,7 +50,7 @@ function SearchBox({ search, evalCtx, dispatch, interpolate }: SearchBoxProps): 
   const { defaultLocale, locale = defaultLocale } = usePageScope();
   const placeholder = search.placeholder && interpolate(pickLocalized(search.placeholder, locale, defaultLocale));
   return (
-    <div style={NO_DRAG_STYLE} className="relative min-w-16 max-w-80 flex-1">
+    <div style={NO_DRAG_STYLE} className="relative min-w-16 max-w-80 grow basis-32">
       <IconGlyph
         name="search"
         size={13}

@@ -29,9 +29,10 @@ test('every class and attribute that the stylesheet selects is set by a renderer
   for (const name of ['window', 'platform', 'preview-frame']) missing.delete(`[data-kivo-${name}`);
   expect(missing.size).toBeGreaterThan(100);
 
+  const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
   const windows = Object.values(DESKTOP_CONTENT).map(desktopSample);
   for (const [index, children] of [WEB_SAMPLE, SIDE_NAV_SAMPLE, ...windows].entries()) {
-    await stage.showSample({ target: 'rarezaz' }, children, { sheet: ['sm', 'md', 'lg'][index % 3] });
+    await stage.showSample({ target: 'rarezaz', i18n }, children, { sheet: ['sm', 'md', 'lg'][index % 3] });
     const found = await stage.page.evaluate(
       hooks => hooks.filter(hook => document.querySelector(hook.startsWith('[') ? `${hook}]` : hook)),
       [...missing],

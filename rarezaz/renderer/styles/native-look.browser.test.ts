@@ -89,3 +89,20 @@ test('the native look overrides a design language, and keeps the colours of anot
   expect(await stage.computed(button, 'border-width')).toEqual(['0px', '0px']);
   expect((await stage.computed(button, 'background-color'))[0]).toBe('rgb(19, 22, 32)');
 });
+
+test('the language switcher looks like any other select', async () => {
+  const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
+  await stage.showSample({ target: 'rarezaz', i18n }, [{ type: 'LanguageSwitcher' }, { type: 'Select' }]);
+  for (const property of ['height', 'background', 'box-shadow']) {
+    const [switcher, select] = await stage.computed('select', property);
+    expect(switcher).toBe(select);
+  }
+});
+
+test('a progress bar stays inside the status bar', async () => {
+  const progress = { type: 'Progress', label: 'Copying files', value: 40 };
+  await stage.showSample({ target: 'rarezaz' }, [{ type: 'StatusBar', children: [progress] }]);
+  const [strip, bar] = [await boxOf('[data-kivo-status-bar]'), await boxOf('[role=progressbar]')];
+  expect(bar.bottom).toBeLessThan(strip.bottom - 4);
+  expect(bar.width).toBeGreaterThan(50);
+});
