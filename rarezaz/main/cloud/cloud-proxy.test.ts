@@ -27,7 +27,7 @@ test.each([
 ])('%s %s is sent as %s', (method, path, target) => expect(allowedCloudPath(method, path)).toBe(target));
 
 test('forwards only allow-listed headers, in both directions', async () => {
-  const cloud = await openCloudClient(new RecordingShell({ without: ['credentials'] }), service.url);
+  const cloud = openCloudClient(new RecordingShell({ without: ['credentials'] }), service.url);
   const token = service.issueToken();
   await cloud.setToken(token);
   service.answerWith('/api/apps/a', ({ body }) => {

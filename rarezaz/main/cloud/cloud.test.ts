@@ -22,8 +22,14 @@ afterEach(async () => {
 const newShell = (options = {}) => new RecordingShell({ paths: { userData }, ...options });
 const offline = 'http://127.0.0.1:9';
 
+async function openClient(shell: RecordingShell, address: string): Promise<CloudClient> {
+  const cloud = openCloudClient(shell, address);
+  await cloud.tokenLoaded;
+  return cloud;
+}
+
 async function signedIn(shell = newShell()): Promise<CloudClient> {
-  const cloud = await openCloudClient(shell, service.url);
+  const cloud = await openClient(shell, service.url);
   await cloud.setToken(service.issueToken());
   return cloud;
 }
@@ -39,7 +45,7 @@ function eventsOf(cloud: CloudClient): unknown[] {
 describe('signing in and out', () => {
   test('a token is trimmed, and restored for the same host and service only', async () => {
     const shell = newShell();
-    const cloud = await openCloudClient(shell, `${service.url}/`);
+    const cloud = await openClient(shell, `${service.url}/`);
     expect(cloud.status()).toEqual({ baseUrl: service.url, loggedIn: false, upgradeRequired: false });
     expect(await cloud.me()).toBeNull();
     expect(service.calls).toEqual([]);
@@ -50,11 +56,19 @@ describe('signing in and out', () => {
     await expect(cloud.setToken('copied in\ntwo lines')).rejects.toThrow('invalid token');
     expect(cloud.status().loggedIn).toBe(true);
 
-    expect(await (await openCloudClient(shell, service.url)).me()).toMatchObject({ username: 'demo' });
-    expect((await openCloudClient(shell, offline)).status().loggedIn).toBe(false);
-    expect((await openCloudClient(newShell({ paths: { userData: tmpdir() } }), service.url)).status().loggedIn).toBe(
-      false,
-    );
+    expect(await (await openClient(shell, service.url)).me()).toMatchObject({ username: 'demo' });
+    expect((await openClient(shell, offline)).status().loggedIn).toBe(false);
+    expect((await openClient(newShell({ paths: { userData: tmpdir() } }), service.url)).status().loggedIn).toBe(false);
+  });
+
+  test('a token that the keyring returns late does not undo a sign-out', async () => {
+    const shell = newShell();
+    await signedIn(shell);
+    const cloud = openCloudClient(shell, service.url);
+    cloud.logout();
+    await cloud.tokenLoaded;
+    expect(cloud.status().loggedIn).toBe(false);
+    await vi.waitFor(() => expect(shell.secrets.size).toBe(0));
   });
 
   test('signing out revokes the token, and succeeds without the service', async () => {
@@ -67,7 +81,7 @@ describe('signing in and out', () => {
     ).toBe(401);
     await vi.waitFor(() => expect(shell.secrets.size).toBe(0));
 
-    const lost = await openCloudClient(shell, offline);
+    const lost = await openClient(shell, offline);
     await lost.setToken('any');
     using warn = vi.spyOn(console, 'warn').mockReturnValue();
     expect(await lost.logoutRemote()).toMatchObject({ loggedIn: false });
@@ -98,12 +112,12 @@ describe('signing in and out', () => {
   ])('a plain token file of an earlier host $name', async ({ left, stored, kept, noStore, locked, fileStays }) => {
     vi.spyOn(console, 'warn').mockReturnValue();
     const shell = newShell(noStore && { without: ['credentials'] });
-    if (stored) await (await openCloudClient(shell, service.url)).setToken(stored);
+    if (stored) await (await openClient(shell, service.url)).setToken(stored);
     if (locked && shell.credentials) shell.credentials.set = async () => Promise.reject(new Error('locked'));
     const file = join(userData, 'device-token');
     writeFileSync(file, left);
 
-    const cloud = await openCloudClient(shell, service.url);
+    const cloud = await openClient(shell, service.url);
     expect(existsSync(file)).toBe(fileStays);
     await cloud.appData('any').catch(() => {});
     expect(service.calls[0]?.headers.get('authorization')).toBe(kept ? `Bearer ${kept}` : null);
@@ -237,7 +251,7 @@ describe('calls', () => {
       expected: true,
     });
 
-    const lost = await openCloudClient(newShell(), offline);
+    const lost = await openClient(newShell(), offline);
     await lost.setToken('any');
     const noAnswer = {
       ok: false,

@@ -14,17 +14,17 @@ export interface CloudAddress {
   readonly token?: string;
 }
 
-/** Restores the device token from the credential store. With `sessionToken`, that store is never read or written. */
-export async function openCloudClient(
+/** Starts restoring the device token from the credential store. With `sessionToken`, that store is never used. */
+export function openCloudClient(
   shell: Pick<DesktopShell, 'credentials' | 'getPath'>,
   address = process.env.KIVO_CLOUD_URL || DEFAULT_CLOUD_BASE_URL,
   sessionToken?: string,
-): Promise<CloudClient> {
+): CloudClient {
   const baseUrl = address.replace(/\/$/, '');
   const tokens =
     sessionToken === undefined
       ? new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl)
       : undefined;
-  const connection = new CloudConnection(baseUrl, tokens, sessionToken ?? (await tokens?.load()));
+  const connection = new CloudConnection(baseUrl, tokens, sessionToken);
   return Object.assign(connection, cloudCalls(connection), cloudStreams(connection));
 }

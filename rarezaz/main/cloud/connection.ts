@@ -18,6 +18,8 @@ export interface CloudEvents {
   'upgrade-required': [{ readonly minHostVersion: string | null }];
   /** The service rejected the token (HTTP 401), and the host has signed out. */
   'auth-lost': [];
+  /** The token of an earlier run has been read from the credential store. */
+  'token-restored': [];
 }
 
 /** Signing out waits at most this long for the service to revoke the token. */
@@ -28,17 +30,29 @@ const NEVER = Number.NEGATIVE_INFINITY;
 export class CloudConnection extends Emitter<CloudEvents> {
   /** The service's origin, without a trailing slash. */
   readonly baseUrl: string;
-  readonly #tokens: Pick<DeviceTokenStore, 'save'> | undefined;
+  /** Resolves once the credential store has answered, which waits for the user if their keyring is locked. */
+  readonly tokenLoaded: Promise<void>;
+  readonly #tokens: DeviceTokenStore | undefined;
   #token: string | undefined;
+  #hasTokenChanged = false;
   /** Once set, every request fails until the host restarts. */
   #upgradeRequired = false;
   #signInStartedAt = NEVER;
 
-  constructor(baseUrl: string, tokens: Pick<DeviceTokenStore, 'save'> | undefined, token?: string) {
+  constructor(baseUrl: string, tokens: DeviceTokenStore | undefined, token?: string) {
     super();
     this.baseUrl = baseUrl;
     this.#tokens = tokens;
     this.#token = token;
+    this.tokenLoaded = this.#restoreToken();
+  }
+
+  async #restoreToken(): Promise<void> {
+    const token = await this.#tokens?.load();
+    // Don't undo a sign-in or sign-out that happened in the meantime.
+    if (token === undefined || this.#hasTokenChanged) return;
+    this.#token = token;
+    this.emit('token-restored');
   }
 
   status(): CloudStatus {
@@ -120,6 +134,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
 
   #storeToken(token: string | undefined): void {
     this.#token = token;
+    this.#hasTokenChanged = true;
     if (this.#tokens) inBackground('cloud', this.#tokens.save(token));
   }
 }

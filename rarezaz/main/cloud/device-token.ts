@@ -5,7 +5,8 @@ import type { CredentialStore } from '#rarezaz/shell/desktop-shell.ts';
 
 /** Persists the device token in the desktop's credential store. Without one, the token lasts until the host quits. */
 export class DeviceTokenStore {
-  readonly #writes = new TaskQueue();
+  /** Loads and saves apply in call order. */
+  readonly #queue = new TaskQueue();
   readonly #credentials: CredentialStore | undefined;
   readonly #entry: string;
   readonly #userData: string;
@@ -17,8 +18,12 @@ export class DeviceTokenStore {
     this.#userData = userData;
   }
 
-  /** Also migrates the plain-text token file of older hosts. */
-  async load(): Promise<string | undefined> {
+  /** Also migrates the plain-text token file of older hosts. Never rejects. */
+  load(): Promise<string | undefined> {
+    return this.#queue.run(() => this.#load());
+  }
+
+  async #load(): Promise<string | undefined> {
     await discard(join(this.#userData, 'device-token.bin'));
     const stored = (await this.#attempt(store => store.get(this.#entry)))?.trim() || undefined;
     const legacy = await readFile(this.#plainFile, 'utf8').then(
@@ -31,9 +36,8 @@ export class DeviceTokenStore {
     return stored ?? (legacy || undefined);
   }
 
-  /** Writes are queued, so they apply in call order. */
   save(token: string | undefined): Promise<void> {
-    return this.#writes.run(async () => {
+    return this.#queue.run(async () => {
       if (token === undefined) await this.#attempt(store => store.delete(this.#entry));
       else await this.#storeInKeyring(token);
       // A leftover file would restore the old token at the next start.

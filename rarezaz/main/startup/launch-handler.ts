@@ -43,6 +43,8 @@ export class LaunchHandler implements Receiver {
 
   async #signIn(token: string): Promise<void> {
     const { cloud, telemetry, broadcast } = this.#context;
+    // Until then the host only looks signed out, and any link could replace the stored token.
+    await cloud.tokenLoaded;
     if (!cloud.acceptsSignInLink) {
       console.warn('[deep-link] auth link ignored: already signed in, and no sign-in was started on this device');
       return;

@@ -1,3 +1,4 @@
+import { withTimeout } from '#base/with-timeout.ts';
 import type { DesktopShell, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
@@ -14,10 +15,14 @@ export interface Services {
   readonly assets: SchemeHandler;
 }
 
+/** Spares the first window a moment of looking signed out. With a slower keyring it opens anyway and signs in later. */
+const TOKEN_WAIT_MS = 500;
+
 /** Opens the local data and creates the services, in parallel with the shell's startup. */
 export async function openServices(shell: DesktopShell, address?: CloudAddress): Promise<Services> {
   installNetFetch(shell);
-  const cloud = await openCloudClient(shell, address?.baseUrl, address?.token);
+  const cloud = openCloudClient(shell, address?.baseUrl, address?.token);
+  const tokenLoaded = withTimeout(TOKEN_WAIT_MS, cloud.tokenLoaded, undefined);
   // No page exists before `context` does.
   const mayAccess = (page: ShellPage, appId: string): boolean => context.windows.mayAccess(page, appId);
   const assets = assetHandler(mayAccess, async (appId, fileId) => {
@@ -28,6 +33,6 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
   const context = await inFolder(dataFolder(shell), async () =>
     createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
   );
-  await shell.whenReady();
+  await Promise.all([shell.whenReady(), tokenLoaded]);
   return { context, assets };
 }

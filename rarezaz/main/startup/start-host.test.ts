@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
@@ -243,6 +244,7 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
   const followLink = async () => {
     const token = service.issueToken();
     shell.emit('open-url', `kivo://auth/${token}`);
+    await setImmediate();
     await call(shell, 'cloud.apps.list');
     return new Headers(fetched.mock.lastCall?.[1]?.headers).get('Authorization') === `Bearer ${token}`;
   };
@@ -259,6 +261,19 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
   await openSignInPage(14);
   expect(await followLink()).toBe(true);
   expect(await followLink()).toBe(false);
+});
+
+test('a locked keyring does not delay the first window, which signs in once it is unlocked', async () => {
+  const shell = createShell({ argv: ['kivo://auth/from-a-stranger'] });
+  const stored = Promise.withResolvers<string>();
+  if (shell.credentials) shell.credentials.get = () => stored.promise;
+  await runHost(shell);
+  expect(await call(shell, 'cloud.status')).toMatchObject({ loggedIn: false });
+
+  stored.resolve(service.issueToken());
+  const signedIn = { event: 'cloud:changed', payload: expect.objectContaining({ loggedIn: true }) };
+  await vi.waitFor(() => expect(shell.opened[0]?.page.received).toContainEqual(signedIn));
+  expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'demo' });
 });
 
 test('windows are notified of a session’s automatic name', async () => {

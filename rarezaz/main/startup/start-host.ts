@@ -57,7 +57,7 @@ export async function startHost(
     if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) inBackground('login item', windows.open(appId));
     inBackground(
       'reconcile',
-      reconcileInstalledApps(apps, cloud).then(() => broadcast('apps:changed')),
+      cloud.tokenLoaded.then(() => reconcileInstalledApps(apps, cloud)).then(() => broadcast('apps:changed')),
     );
   }
   updater.start();
@@ -75,6 +75,7 @@ function watchService({ cloud, broadcast, updater, telemetry }: HostContext): vo
     broadcast('host:upgrade-required', requirement);
     updater.checkSoon();
   });
+  cloud.on('token-restored', () => broadcast('cloud:changed', cloud.status()));
   cloud.on('auth-lost', () => {
     broadcast('cloud:changed', cloud.status());
     telemetry.track('Account.revoked');

@@ -23,7 +23,7 @@ const builder: StreamRequest = {
 beforeEach(async () => {
   service = await CloudService.start();
   shell = new RecordingShell({ without: ['credentials'] });
-  cloud = await openCloudClient(shell, service.url);
+  cloud = openCloudClient(shell, service.url);
   await cloud.setToken(service.issueToken());
   hub = new StreamHub(cloud, {
     prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),

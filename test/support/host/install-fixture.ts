@@ -20,7 +20,7 @@ export async function openInstallFixture() {
   const viewer = deviceViewer(await addUser('device'));
   const service = await CloudService.start();
   const shell = new RecordingShell();
-  const cloud = await openCloudClient(shell, service.url, service.issueToken());
+  const cloud = openCloudClient(shell, service.url, service.issueToken());
   const apps = new AppStore({ dataDir: data.folder, viewer });
   const context = { tenantId: 'device', appId: 'notes', viewer: { kind: 'user', id: 'device' } } as const;
   return {

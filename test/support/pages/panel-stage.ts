@@ -30,7 +30,7 @@ export class PanelStage {
     this.service = service;
     this.page = opened.page;
     this.#opened = opened;
-    this.#cloud = new CloudConnection(service.url, { save: async () => {} }, service.issueToken());
+    this.#cloud = new CloudConnection(service.url, undefined, service.issueToken());
   }
 
   static async start(): Promise<PanelStage> {
