@@ -76,11 +76,11 @@ test('a start during shutdown becomes the new host', async () => {
   const first = start();
   await first.isOpen();
   first.host.kill('SIGTERM');
-  await vi.waitFor(() => expect(first.reports).toContainEqual(['heard', 'goodbye']));
+  await vi.waitFor(() => expect(first.reports).toContainEqual(['received', 'goodbye']));
   const second = start();
   await second.isOpen();
   expect(await first.exit).toBe(0);
-  expect(first.reports).toEqual([['open'], ['heard', 'goodbye'], ['quitting'], ['quitting still']]);
+  expect(first.reports).toEqual([['open'], ['received', 'goodbye'], ['quitting'], ['quitting still']]);
 });
 
 test('SIGTERM closes the pages first, then runs the quit handlers in order', async () => {
