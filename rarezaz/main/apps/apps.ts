@@ -26,6 +26,7 @@ import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
 import type { RarezazRuntime } from '../runtime/runtime.ts';
 import { applyDeclaredCollections } from './collections.ts';
+import { DiskReserve } from './disk-reserve.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
 export interface InstallSpecInput {
@@ -70,11 +71,13 @@ export class AppStore extends Emitter<AppStoreEvents> {
   /** Installs and removals run one at a time, so they can't race for a slug, seed twice or leave half an app. */
   readonly #changes = new TaskQueue();
   readonly #records: InstallRecords;
+  readonly #reserve: DiskReserve;
 
   constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
     super();
     this.tenantId = viewer.user.id;
     this.#records = new InstallRecords(join(dataDir, 'installs'));
+    this.#reserve = new DiskReserve(join(dataDir, 'reserve'));
   }
 
   /** Every install goes through here. An incompatible or invalid document is refused before anything is written. */
@@ -95,6 +98,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   async #install(spec: AppSpec, input: CheckedInput): Promise<InstalledApp> {
     const app = { tenantId: this.tenantId, appId: spec.meta.id };
+    await this.#reserve.fill();
     const now = new Date();
     const title = { name: pickAppName(spec.meta), description: pickAppDescription(spec.meta) || null };
     const isNew = await this.#writeRow(spec, title, now);
@@ -202,9 +206,11 @@ export class AppStore extends Emitter<AppStoreEvents> {
   remove(appId: string): Promise<void> {
     return this.#changes.run(async () => {
       const launcher = this.launcher(appId);
-      await deleteApp(appId);
-      this.#records.delete(appId);
-      this.emit('removed', appId, launcher);
+      await this.#reserve.lendTo(async () => {
+        await deleteApp(appId);
+        this.#records.delete(appId);
+        this.emit('removed', appId, launcher);
+      });
     });
   }
 

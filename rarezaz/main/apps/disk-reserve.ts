@@ -1,0 +1,30 @@
+import { randomBytes } from 'node:crypto';
+import { rm, stat, writeFile } from 'node:fs/promises';
+
+const RESERVE_BYTES = 2_000_000;
+
+/** A file that only holds disk space. Deleting rows first grows SQLite's write-ahead log, so it fails on a full disk. */
+export class DiskReserve {
+  readonly #path: string;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  async fill(): Promise<void> {
+    const existing = await stat(this.#path).catch(() => undefined);
+    if (existing?.size === RESERVE_BYTES) return;
+    // Random, because file systems can compress zeros. On a full disk, whatever fitted stays reserved.
+    await writeFile(this.#path, randomBytes(RESERVE_BYTES), { mode: 0o600 }).catch(() => {});
+  }
+
+  /** Frees the space for the duration of `work`. */
+  async lendTo(work: () => Promise<void>): Promise<void> {
+    await rm(this.#path, { force: true });
+    try {
+      await work();
+    } finally {
+      await this.fill();
+    }
+  }
+}
