@@ -22,7 +22,9 @@ export function captureUsageStream(
   onComplete: (usage: TokenUsage) => Promise<unknown>,
 ): ReadableStream<Uint8Array> {
   const usage: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
-  const reader = isEventStream(contentType) ? new LineReader(line => parseSseLine(usage, line)) : jsonReader(usage);
+  const reader = isEventStream(contentType)
+    ? new LineReader(line => parseSseLine(usage, line), '"usage"')
+    : jsonReader(usage);
   const source = body.getReader();
   let isCancelled = false;
   return new ReadableStream(
@@ -51,8 +53,6 @@ export function captureUsageStream(
 }
 
 function parseSseLine(usage: TokenUsage, line: string): void {
-  // Few events carry usage, so the others aren't parsed.
-  if (!line.includes('"usage"')) return;
   const event = parseJson(dataOf(line));
   mergeUsage(usage, fieldAt(event, 'message', 'usage') ?? fieldAt(event, 'usage'));
 }

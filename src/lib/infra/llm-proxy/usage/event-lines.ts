@@ -1,30 +1,40 @@
 export const isEventStream = (contentType: string | null): boolean => /text\/event-stream/i.test(contentType ?? '');
 
-/** Decodes a UTF-8 byte stream and calls `onLine` for each line. Holds only the unfinished last line. */
+const LINE_FEED = 0x0a;
+
+/** Calls `onLine` for each line of a UTF-8 byte stream. Holds only the unfinished last line. */
 export class LineReader {
   readonly #decoder = new TextDecoder();
   readonly #onLine: (line: string) => void;
-  #unfinished = '';
+  readonly #mustInclude: string;
+  #unfinished: Uint8Array[] = [];
 
-  constructor(onLine: (line: string) => void) {
+  /** Skips lines without `mustInclude`. A chunk that has only such lines isn't even decoded. */
+  constructor(onLine: (line: string) => void, mustInclude = '') {
     this.#onLine = onLine;
+    this.#mustInclude = mustInclude;
   }
 
   write(chunk: Uint8Array): void {
-    const text = this.#decoder.decode(chunk, { stream: true });
-    let start = 0;
-    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      const line = this.#unfinished + text.slice(start, end);
-      this.#unfinished = '';
-      start = end + 1;
-      this.#onLine(line);
+    const end = chunk.lastIndexOf(LINE_FEED);
+    if (end >= 0) {
+      this.#read([...this.#unfinished, chunk.subarray(0, end)]);
+      this.#unfinished = [];
     }
-    this.#unfinished += text.slice(start);
+    // Copied, because the chunk's owner may reuse it.
+    if (end + 1 < chunk.length) this.#unfinished.push(Buffer.from(chunk.subarray(end + 1)));
   }
 
   end(): void {
-    const line = this.#unfinished + this.#decoder.decode();
-    if (line !== '') this.#onLine(line);
+    if (this.#unfinished.length > 0) this.#read(this.#unfinished);
+  }
+
+  #read(pieces: Uint8Array[]): void {
+    const bytes = Buffer.concat(pieces);
+    if (!bytes.includes(this.#mustInclude)) return;
+    for (const line of this.#decoder.decode(bytes).split('\n')) {
+      if (line.includes(this.#mustInclude)) this.#onLine(line);
+    }
   }
 }
 
