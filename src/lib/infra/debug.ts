@@ -41,6 +41,17 @@ export function redact(secret: string | null | undefined): string {
  * Removes a secret from outside text: `fetch` quotes an invalid header value, and some services echo a rejected key.
  */
 export function withoutSecret(text: string, secret: string): string {
-  const trimmed = secret.trim();
-  return trimmed === '' ? text : text.replaceAll(trimmed, '[redacted]');
+  const pattern = secret.trim().split('').map(spellings).join('');
+  return pattern === '' ? text : text.replace(new RegExp(pattern, 'g'), '[redacted]');
+}
+
+/** The longest text that `withoutSecret` takes for one character of the secret. */
+export const MAX_ESCAPE_LENGTH = String.raw`\\u002b`.length;
+
+/** Matches a character as it is, or as JSON encoders escape it: twice, if a relay quotes the error of its own upstream. */
+function spellings(character: string): string {
+  const code = character.charCodeAt(0).toString(16).padStart(4, '0');
+  const anyCase = code.replace(/[a-f]/g, digit => `[${digit}${digit.toUpperCase()}]`);
+  const backslashes = '"/\\'.includes(character) ? '\\\\{0,3}' : '';
+  return `(?:${backslashes}\\u${code}|\\\\{1,2}u${anyCase})`;
 }

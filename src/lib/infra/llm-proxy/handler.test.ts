@@ -296,10 +296,37 @@ test('the key reaches neither an error nor the anomaly log, which keeps 14 days'
   expect(await db.select().from(llmProxyAnomalies)).toMatchObject([{ detail: 'HTTP 401: Bad key [redacted]' }]);
 });
 
-test.each([1, 7, 1000])('a relayed error in chunks of %i bytes loses the key and nothing else', async size => {
-  await addProvider('main');
-  const errorWith = (key: string) => `{ "error": "密钥 ${key}, not key-of-mai or ${key}" }`;
-  let rest = Buffer.from(errorWith('key-of-main'));
+test.each([
+  ['anthropic', 502],
+  ['openai-chat', 200],
+] as const)('a redirect of a %s provider takes no key to another origin', async (protocol, status) => {
+  const other = await startUpstream(jsonReply({ choices: [] }));
+  await serve({ protocol }, plainReply('', 307, { location: other.url }));
+  expect((await send(await mint())).status).toBe(status);
+  expect(JSON.stringify(other.requests)).not.toContain('key-of-main');
+});
+
+const KEY = 'sk/a+b=';
+const SPELLINGS = [KEY, String.raw`sk\/a\u002Bb\u003d`, String.raw`sk\\\/a\\u002bb=`];
+const errorWith = (keys: string[]) => `{ "type": "error", "error": "密钥 ${keys.join(' or ')}, not sk/a+b" }`;
+/** Model output that holds the key and imitates an error. */
+const OUTPUT = encodeEvents([{ type: 'content_block_delta', delta: { text: `\nevent: error\n${errorWith([KEY])}` } }]);
+
+async function relay(body: ReadableStream<Uint8Array>, status = 200): Promise<Response> {
+  await addProvider('main', { apiKey: KEY });
+  const echo = async () => new Response(body, { status, headers: { 'x-rejected-key': KEY } });
+  return send(await mint(), {}, { fetch: echo });
+}
+
+test.for(
+  [
+    { kind: 'an error reply', status: 401, wrap: (error: string) => `<p>${error}` },
+    { kind: 'an error with status 200', status: 200, wrap: (error: string) => error },
+    { kind: 'an error event', status: 200, wrap: (error: string) => `${OUTPUT}event: error\r\ndata: [${error}]\n\n` },
+    { kind: 'an unnamed error event', status: 200, wrap: (error: string) => `${OUTPUT}data: ${error}\n\n` },
+  ].flatMap(reply => [1, 7, 1000].map(size => ({ ...reply, size }))),
+)('$kind in chunks of $size bytes loses the key and nothing else', async ({ status, wrap, size }) => {
+  let rest = Buffer.from(wrap(errorWith(SPELLINGS)));
   const body = new ReadableStream({
     pull(controller) {
       controller.enqueue(rest.subarray(0, size));
@@ -307,8 +334,13 @@ test.each([1, 7, 1000])('a relayed error in chunks of %i bytes loses the key and
       if (rest.length === 0) controller.close();
     },
   });
-  const echo = async () => new Response(body, { status: 401, headers: { 'x-rejected-key': 'key-of-main' } });
-  const reply = await send(await mint(), {}, { fetch: echo });
-  expect([reply.status, reply.headers.get('x-rejected-key')]).toEqual([401, '[redacted]']);
-  expect(await reply.text()).toBe(errorWith('[redacted]'));
+  const reply = await relay(body, status);
+  expect([reply.status, reply.headers.get('x-rejected-key')]).toEqual([status, '[redacted]']);
+  expect(await reply.text()).toBe(wrap(errorWith(SPELLINGS.map(() => '[redacted]'))));
+});
+
+test('model output is not held back, even where it may be the start of the key', async () => {
+  const unfinished = Buffer.from(OUTPUT.slice(0, OUTPUT.indexOf(KEY) + 3));
+  const reply = await relay(new ReadableStream({ start: controller => controller.enqueue(unfinished) }));
+  expect((await reply.body?.getReader().read())?.value).toEqual(unfinished);
 });

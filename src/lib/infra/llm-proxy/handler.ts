@@ -91,9 +91,9 @@ async function forward(request: Request, tail: string, call: Call, fetch: typeof
   if (upstream instanceof Response) return upstream;
 
   const { agentKind, appId, sessionId } = call.scope;
-  const { base, path, headers, body, inputEstimate } = upstream;
+  const { base, path, inputEstimate, ...outgoing } = upstream;
   debug('forwarding upstream', { agentKind, appId, sessionId, providerId, protocol, base, tail });
-  const init = { method: request.method, headers, body, duplex: 'half', signal: request.signal } as const;
+  const init = { ...outgoing, method: request.method, duplex: 'half', signal: request.signal } as const;
   let reply: Response;
   try {
     reply = await fetch(base + path, init);
@@ -101,12 +101,11 @@ async function forward(request: Request, tail: string, call: Call, fetch: typeof
     return refuse('unreachable', withoutSecret(errorMessage(error), secret));
   }
   debug('upstream responded', { status: reply.status, agentKind, providerId, protocol });
-  if (inputEstimate !== undefined) {
-    reply = await wrapProtocolResponse(protocol, reply, { inputEstimate, onAnomaly, secret });
-  } else if (!reply.ok) {
-    reply = redactReply(reply, secret);
-  }
-  return meteredReply(reply, call);
+  const relayed =
+    inputEstimate === undefined
+      ? redactReply(reply, secret)
+      : await wrapProtocolResponse(protocol, reply, { inputEstimate, onAnomaly, secret });
+  return meteredReply(relayed, call);
 }
 
 function anomalyRecorder({ scope, provider, clock, waitUntil }: Call): OnAnomaly {

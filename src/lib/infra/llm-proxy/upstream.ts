@@ -11,6 +11,7 @@ export interface UpstreamCall {
   /** Plain pairs: `Headers` would throw an error that quotes the key if the key is malformed. */
   readonly headers: [name: string, value: string][];
   readonly body: string | ReadableStream<Uint8Array> | null;
+  readonly redirect?: 'error';
   /** Set if the reply has to be translated back. */
   readonly inputEstimate?: number;
 }
@@ -47,7 +48,8 @@ export function passThroughCall(request: Request, tail: string, { provider, body
   if (beta) headers.push(['anthropic-beta', beta]);
   headers.push(['x-api-key', provider.apiKey]);
   const base = provider.baseUrl || process.env.KIVO_LLM_DEFAULT_UPSTREAM || DEFAULT_UPSTREAM;
-  return { base: base.replace(/\/+$/, ''), path: tail, headers, body: body ?? request.body };
+  // On a redirect to another origin, `fetch` drops `authorization` but would send `x-api-key` along.
+  return { base: base.replace(/\/+$/, ''), path: tail, headers, body: body ?? request.body, redirect: 'error' };
 }
 
 /** Returns a `Response` if the gateway answers the request itself. */
