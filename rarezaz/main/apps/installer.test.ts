@@ -123,6 +123,22 @@ describe('a package file', () => {
     expect(await localAsset('logo.svg')).toBe('second');
   });
 
+  test('of another author replaces an installed app only as the service’s download of that app', async () => {
+    writeFileSync(packagePath, pack());
+    await installPackage(device, packagePath);
+    const foreign = pack({ versionId: 'v2', author: { userId: 'stranger' } });
+    writeFileSync(packagePath, foreign);
+    for (const path of [DOWNLOAD, '/api/rarezaz/apps/bait/package'])
+      device.service.answerWith(path, () => new Response(foreign));
+
+    const before = device.footprint();
+    const refusal = { ok: false, reason: 'error', message: expect.stringContaining('another author') };
+    expect(await installPackage(device, packagePath)).toEqual(refusal);
+    expect(await installFromCloud(device, 'bait', 'latest')).toEqual(refusal);
+    expect(device.footprint()).toEqual(before);
+    expect(await installFromCloud(device, 'notes', 'latest')).toMatchObject({ app: { versionId: 'v2' } });
+  });
+
   test('is chosen in a dialog, which the user can cancel', async () => {
     writeFileSync(packagePath, pack());
     vi.spyOn(device.shell, 'showOpenDialog').mockResolvedValueOnce([]).mockResolvedValueOnce([packagePath]);

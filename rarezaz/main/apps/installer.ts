@@ -77,13 +77,15 @@ async function installLatest(services: InstallServices, appId: string): Promise<
     const message = errorMessage(error);
     return failed('invalid', error instanceof PackageError ? `${error.reason}: ${message}` : message);
   }
-  return verifyAndInstall(services, parsed, 'own');
+  return verifyAndInstall(services, parsed, 'own', appId);
 }
 
+/** `requestedId` is the app for which the service has handed out this package. */
 async function verifyAndInstall(
   { apps, cloud }: InstallServices,
   { manifest, signature, contentHash, spec, assets }: ParsedPackage,
   source: AppSource,
+  requestedId?: string,
 ): Promise<InstallResult> {
   let verdict: PackageVerdict;
   try {
@@ -96,11 +98,20 @@ async function verifyAndInstall(
       ? failed('revoked', 'This app package has been revoked by its author or the platform.')
       : failed('unverified', `Package signature could not be verified (${verdict.reason || 'unknown'}).`);
   }
-  const { versionId, permissions } = manifest.app;
+  const { id, versionId, permissions } = manifest.app;
+  const author = verdict.author ?? manifest.author;
+  // An update inherits the app's data and grants, so only the service's own answer for that app may change its author.
+  const installed = id === requestedId ? null : await apps.get(id);
+  if (installed?.author && installed.author.userId !== author.userId) {
+    return failed(
+      'error',
+      `This package would replace “${installed.name}”, which is by another author. Remove that app first.`,
+    );
+  }
   return apps.installSpec({
     spec,
     source: verdict.provenance === 'own' ? 'own' : source,
-    author: verdict.author ?? manifest.author,
+    author,
     verified: true,
     provenance: verdict.provenance ?? 'unreviewed',
     versionId,
