@@ -2,6 +2,7 @@ import { cpSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'rolldown';
 import type { BuildSettings } from '#base/build-settings.ts';
+import { BUNDLED_PARSER_FILE } from '#platform/operations/platform/file/parse-in-worker.ts';
 import { BUNDLED_RUNNER_FILE } from '#rarezaz/runner/runner-program.ts';
 import { root } from '../setup.js';
 
@@ -13,18 +14,22 @@ const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** The PDF reader looks these up at run time. Without them it reads Chinese and Japanese documents as empty. */
 const PDF_DATA = ['package.json', 'cmaps', 'standard_fonts'].map(name => `pdfjs-dist/${name}`);
 
-/** Writes the host, the runner and the packages that they load at run time into `folder`. */
+/** Writes the host, its file parser, the runner and the packages that they load at run time into `folder`. */
 export async function bundleHost(folder: string, settings: BuildSettings): Promise<void> {
   const common = { cwd: root, platform: 'node', logLevel: 'warn' } as const;
-  await Promise.all([
+  // One build for each program: a shared chunk could import the host's entry point, and so start it.
+  const buildProgram = (input: string, entryFileNames: string) =>
     build({
       ...common,
-      input: 'scripts/package/host-entry.ts',
+      input,
       // Only rendering PDFs needs the canvas, and the host only extracts their text.
       external: [...NATIVE_PACKAGES, '@napi-rs/canvas'],
       transform: { define: { KIVO_BUILD: JSON.stringify(settings) } },
-      output: { dir: folder, entryFileNames: HOST_FILE, chunkFileNames: '[name]-[hash].mjs', minify: false },
-    }),
+      output: { dir: folder, entryFileNames, chunkFileNames: '[name]-[hash].mjs', minify: false },
+    });
+  await Promise.all([
+    buildProgram('scripts/package/host-entry.ts', HOST_FILE),
+    buildProgram('src/lib/platform/operations/platform/file/parser-worker.ts', BUNDLED_PARSER_FILE),
     build({
       ...common,
       input: 'rarezaz/runner/op-runner.ts',

@@ -13,8 +13,8 @@ export async function readArchiveEntry(bytes: Uint8Array, name: string): Promise
 }
 
 /**
- * Repacks a zipped workbook without compression, because the parser inflates without a limit, on the main thread.
- * Other formats are returned unchanged.
+ * Repacks a zipped workbook without compression, because the parser inflates without a limit. Other formats
+ * are returned unchanged.
  */
 export async function inflateWorkbook(bytes: Uint8Array): Promise<Uint8Array> {
   if (String.fromCharCode(...bytes.subarray(0, 2)) !== 'PK') return bytes;

@@ -6,8 +6,7 @@ import { defineOperation } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
 import { getRarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { withWholeFile } from '../whole-file.ts';
-import { readDocumentText } from './document-text.ts';
-import { readSpreadsheet } from './spreadsheet.ts';
+import { parseInWorker } from './parse-in-worker.ts';
 
 const EXTRACT_DEFAULT_MAX_CHARS = 20_000;
 const EXTRACT_MAX_MAX_CHARS = 100_000;
@@ -38,7 +37,8 @@ export const fileParseExcel = defineOperation({
   handler: ({ fileId, ...options }, { tenantId, appId }) =>
     withWholeFile(appId, async () => {
       const language = getRarezazHost()?.systemLanguage() ?? 'en';
-      return readSpreadsheet(await loadFileBytes({ tenantId, appId, fileId }), { ...options, language });
+      const file = await loadFileBytes({ tenantId, appId, fileId });
+      return parseInWorker('readSpreadsheet', file, { ...options, language });
     }),
 });
 
@@ -71,7 +71,7 @@ export const fileExtractText = defineOperation({
         const megabytes = EXTRACT_MAX_BYTES / 1024 / 1024;
         throw new ExpectedError(`'${name}' is too large to parse (max ${megabytes} MB).`, 'file_too_large');
       }
-      const { text: whole, format, pages } = await readDocumentText(file);
+      const { text: whole, format, pages } = await parseInWorker('readDocumentText', file);
       const text = whole.slice(offset, offset + maxChars);
       const truncated = offset + text.length < whole.length;
       return { text, totalChars: whole.length, truncated, meta: { name, mimeType, format, pages } };
