@@ -2,27 +2,12 @@ import { copyFileSync, cpSync, mkdirSync, symlinkSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import type { BuildSettings } from '#base/build-settings.ts';
 import { DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
-import { browserNames, hostFlags, root } from '../setup.js';
-import { bundleHost, HOST_FILE } from './bundle.ts';
+import { root } from '../setup.js';
+import { appRunScript } from './app-run.ts';
+import { bundleHost } from './bundle.ts';
+import { collectNotices } from './notices.ts';
 
 const NAME = 'kivo-rarezaz';
-
-/** Runs the cached copy of Node if this user has one (see node-cache.ts), and otherwise asks the host to make it. */
-const APP_RUN = `#!/bin/sh
-here=$(dirname "$(readlink -f "$0")")
-for name in ${browserNames.join(' ')}; do
-  [ -n "$KIVO_BROWSER" ] && break
-  command -v "$name" >/dev/null && export KIVO_BROWSER="$name"
-done
-node="\${XDG_CACHE_HOME:-$HOME/.cache}/${NAME}/node/${process.version}-${process.arch}"
-if [ -O "$node" ] && [ -x "$node" ]; then
-  unset KIVO_CACHE_NODE_AT
-else
-  export KIVO_CACHE_NODE_AT="$node"
-  node="$here/node"
-fi
-exec "$node" ${hostFlags.join(' ')} "$here/app/${HOST_FILE}" "$@"
-`;
 
 /** For tools that add AppImages to the desktop's menu. The host also registers an entry of its own when it starts. */
 const DESKTOP_ENTRY = `[Desktop Entry]
@@ -43,7 +28,8 @@ export async function writeAppDir(folder: string, settings: BuildSettings): Prom
   cpSync(join(root, 'dist', 'pages'), join(app, 'pages'), { recursive: true });
   copyFileSync(join(root, 'rarezaz', 'renderer', 'icon.svg'), join(app, 'icon.svg'));
   copyFileSync(process.execPath, join(folder, 'node'));
-  writeFileSync(join(folder, 'AppRun'), APP_RUN, { mode: 0o755 });
+  writeFileSync(join(folder, 'AppRun'), await appRunScript(process.execPath), { mode: 0o755 });
+  writeFileSync(join(folder, 'THIRD-PARTY-NOTICES.txt'), collectNotices());
   writeFileSync(join(folder, `${NAME}.desktop`), DESKTOP_ENTRY);
   for (const name of [`${NAME}.svg`, '.DirIcon']) symlinkSync('app/icon.svg', join(folder, name));
 }

@@ -26,8 +26,8 @@ const { privateKey } = generateKeyPairSync('ed25519');
 const folder = mkdtempSync(join(tmpdir(), 'kivo-image-'));
 const applications = join(folder, 'My Applications');
 const installed = join(applications, 'Kivo.AppImage');
-const nodeCache = join(folder, '.cache/kivo-rarezaz/node');
-const cachedNode = join(nodeCache, `${process.version}-${process.arch}`);
+const nodeCache = join(folder, '.cache/kivo-rarezaz');
+const cachedNodes = () => readdirSync(nodeCache).map(name => join(nodeCache, name));
 
 /** What the release server answers for the feed, and for any other path. */
 let served = { feed: '', image: Buffer.of() };
@@ -50,8 +50,8 @@ beforeAll(async () => {
   [older, newer] = await Promise.all([build('7.0.0'), build('7.1.0')]);
   mkdirSync(applications);
   copyFileSync(older, installed);
-  mkdirSync(nodeCache, { recursive: true });
-  writeFileSync(join(nodeCache, 'v1.0.0-x64'), '');
+  mkdirSync(nodeCache, { recursive: true, mode: 0o700 });
+  writeFileSync(join(nodeCache, 'node-v1.0.0'), '');
   env = {
     ...(await appImageEnvironment(installed)),
     // The image mounts or extracts itself into TMPDIR, so all its processes have the folder in their command line.
@@ -73,6 +73,17 @@ test('the image passes the smoke check', async () => {
   const smoke = { ...process.env, ...env, KIVO_RAREZAZ_SMOKE: '1', KIVO_RAREZAZ_DATA_DIR: join(folder, 'smoke') };
   const { stdout } = await promisify(execFile)(installed, { env: smoke, cwd: folder });
   expect(stdout.match(/^(PASS|FAIL)/gm)).toEqual(Array(10).fill('PASS'));
+});
+
+test('the image holds the licences of Node and of bundled and copied packages', async () => {
+  const options = { cwd: folder, env: { ...process.env, APPIMAGE_EXTRACT_AND_RUN: undefined } };
+  await promisify(execFile)(installed, ['--appimage-extract', 'THIRD-PARTY-NOTICES.txt'], options);
+  const notices = readFileSync(join(folder, 'squashfs-root/THIRD-PARTY-NOTICES.txt'), 'utf8');
+  expect(notices).toContain('Copyright Node.js contributors');
+  for (const name of ['react', 'zod', 'sharp'])
+    expect(notices).toContain(
+      readFileSync(join(import.meta.dirname, '../../node_modules', name, 'LICENSE'), 'utf8').trim(),
+    );
 });
 
 describe('a host that runs from the image', () => {
@@ -160,7 +171,7 @@ describe('a host that runs from the image', () => {
   });
 
   test('caches its Node in place of an older one', async () => {
-    await expect.poll(() => readdirSync(nodeCache)).toEqual([basename(cachedNode)]);
+    await expect.poll(cachedNodes).toEqual([expect.stringMatching(`/node-${process.version}-\\w+$`)]);
   });
 
   test('refuses bad releases, then updates itself and keeps its data', async () => {
@@ -200,6 +211,7 @@ describe('a host that runs from the image', () => {
   });
 
   test('has restarted from the cached Node, and can start a runner after that is deleted', async () => {
+    const [cachedNode = ''] = cachedNodes();
     expect(commandLinesWith(cachedNode)).toHaveLength(1);
     rmSync(cachedNode);
     expect(commandLinesWith(folder).filter(line => line.at(-1)?.endsWith('/op-runner.mjs'))).toEqual([]);

@@ -1,0 +1,44 @@
+import { statSync } from 'node:fs';
+import { sha512OfFile } from '#rarezaz/shell/updates/release-feed.ts';
+import { browserNames, hostFlags } from '../setup.js';
+import { HOST_FILE } from './bundle.ts';
+
+/**
+ * The image's start script. It runs the cached copy of `node` (see node-cache.ts), or else asks the host to make one.
+ *
+ * Hashing the copy would take longer than the copy saves. So it is trusted only in a folder that nobody else can write
+ * to or replace, and only at its full size. It is named after its content, so no other build's Node is taken for it.
+ */
+export async function appRunScript(node: string): Promise<string> {
+  const name = `${process.version}-${(await sha512OfFile(node)).slice(0, 16)}`;
+  return `#!/bin/sh
+self=$(readlink -f -- "$0")
+here=\${self%/*}
+for browser in ${browserNames.join(' ')}; do
+  [ -n "$KIVO_BROWSER" ] && break
+  command -v "$browser" >/dev/null && export KIVO_BROWSER="$browser"
+done
+
+# A relative path would run a program from the working directory.
+case $XDG_CACHE_HOME in
+  /*) cache=$XDG_CACHE_HOME ;;
+  *) cache=$HOME/.cache ;;
+esac
+folder=$cache/kivo-rarezaz
+copy=$folder/node-${name}
+node=$here/node
+unset KIVO_CACHE_NODE_AT
+# The owner is checked before creating anything, since sudo may keep another user's HOME.
+[ ! -e "$cache" ] && [ -O "\${cache%/*}" ] && mkdir -m 700 -- "$cache" 2>/dev/null
+[ ! -e "$folder" ] && [ -O "$cache" ] && mkdir -m 700 -- "$folder" 2>/dev/null
+# stat doesn't follow a symbolic link, whose mode is 777.
+if [ -O "$cache" ] && [ -O "$folder" ] && [ "$(stat -c %a -- "$folder")" = 700 ]; then
+  if [ -x "$copy" ] && [ "$(stat -c %s -- "$copy")" = ${statSync(node).size} ]; then
+    node=$copy
+  else
+    export KIVO_CACHE_NODE_AT="$copy"
+  fi
+fi
+exec "$node" ${hostFlags.join(' ')} "$here/app/${HOST_FILE}" "$@"
+`;
+}
