@@ -21,7 +21,9 @@ interface FocusTrapProps {
 export function FocusTrap({ panel, children }: FocusTrapProps): ReactNode {
   useEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
-    (tabStops(panel.current).find(stop => stop.matches(FIELDS)) ?? panel.current)?.focus();
+    const field = tabStops(panel.current).find(stop => stop.matches(FIELDS));
+    // A closed Combobox opens on focus, and its list would cover the panel's buttons.
+    (field && field.ariaExpanded !== 'false' ? field : panel.current)?.focus();
     return () => {
       // Removing the panel leaves the focus on the body, unless something else, such as a new page, has taken it.
       if (document.activeElement === document.body) opener?.focus();

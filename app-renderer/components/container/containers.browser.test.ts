@@ -68,6 +68,12 @@ test('a modal traps the focus and restores it', async () => {
   expect(stops).toEqual(['Save', 'Close', 'Save', 'Open']);
 });
 
+test("a modal doesn't open the list of its first field", async () => {
+  await stage.showNodes([modal('form', { type: 'Combobox', options: ['a'] })], { form: true });
+  await stage.page.locator('.kivo-modal:focus-within').waitFor();
+  expect(await stage.page.getByRole('listbox').count()).toBe(0);
+});
+
 test('a modal, a progress bar and a select have accessible names without a title or label', async () => {
   const children = [
     { type: 'Progress' },
