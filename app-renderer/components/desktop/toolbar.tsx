@@ -23,7 +23,7 @@ export function ToolbarComponent(props: ToolbarProps): ReactNode {
     >
       {title && <h1 className="kivo-toolbar-title min-w-0 truncate font-semibold text-sm">{interpolate(title)}</h1>}
       {toolbarLeading && (
-        <div data-kivo-host-leading="" style={NO_DRAG_STYLE} className="shrink-0">
+        <div data-kivo-host-leading="" style={NO_DRAG_STYLE} className="min-w-20">
           {toolbarLeading}
         </div>
       )}

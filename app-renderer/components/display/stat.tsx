@@ -5,17 +5,23 @@ import { InCardContext } from '#app-renderer/context/in-card.ts';
 /** `h-full` matches the height of its neighbours. */
 const BOX = 'h-full rounded-lg border border-border bg-background p-4';
 
+/** In a narrow tile a number shrinks rather than break between its digits. A longer text would become illegible. */
+const SHRINK_TO_FIT = '[text-fit:shrink_40%] supports-[text-fit:shrink_40%]:wrap-normal';
+const MAX_SHRINKING_LENGTH = 20;
+
 export function StatComponent({ node, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
   const inCard = useContext(InCardContext);
   const { label, value, hint, size, onClick } = node;
   const valueClass = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
+  const text = interpolate(value);
+  const fitClass = text.length <= MAX_SHRINKING_LENGTH ? SHRINK_TO_FIT : '';
   const content = (
     <>
       <span className="kivo-stat-label block text-muted-foreground text-xs uppercase tracking-wider">
         {interpolate(label)}
       </span>
-      <span className={`kivo-stat-value mt-1 block text-foreground tabular-nums ${valueClass}`}>
-        {interpolate(value)}
+      <span className={`kivo-stat-value mt-1 block text-foreground tabular-nums ${valueClass} ${fitClass}`}>
+        {text}
       </span>
       {hint && <span className="kivo-stat-hint mt-1 block text-muted-foreground text-xs">{interpolate(hint)}</span>}
     </>

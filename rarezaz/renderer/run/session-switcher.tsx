@@ -21,14 +21,17 @@ export function SessionSwitcher(props: SessionSwitcherProps): ReactNode {
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: handles key events bubbling from its children
-    <div className="relative text-shell-fg" onKeyDown={({ key }) => key === 'Escape' && isOpen && close()}>
+    <div
+      className="relative max-w-[240px] text-shell-fg"
+      onKeyDown={({ key }) => key === 'Escape' && isOpen && close()}
+    >
       <button
         ref={button}
         type="button"
         title={t('history')}
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
-        className="flex h-[28px] max-w-[240px] items-center gap-[6px] rounded-full border border-shell-border bg-shell-surface px-[12px] text-[12px] hover:bg-shell-subtle"
+        className="flex h-[28px] max-w-full items-center gap-[6px] rounded-full border border-shell-border bg-shell-surface px-[12px] text-[12px] hover:bg-shell-subtle"
       >
         <span className="truncate">{sessionLabel(current)}</span>
         <IconGlyph name="chevron-down" size={12} className="text-shell-muted" />

@@ -106,3 +106,27 @@ test('a progress bar stays inside the status bar', async () => {
   expect(bar.bottom).toBeLessThan(strip.bottom - 4);
   expect(bar.width).toBeGreaterThan(50);
 });
+
+test('four columns beside a sidebar and an inspector break neither words nor numbers', async () => {
+  const card = { type: 'Card', description: 'photographs', children: [] };
+  const stat = { type: 'Stat', label: 'Sum', value: '1,234,567' };
+  const list = { type: 'List', source: '{{ [1] }}', columns: 4, gap: 'sm', children: [card, stat] };
+  await stage.page.setViewportSize({ width: 920, height: 720 });
+  await stage.showSample({ target: 'rarezaz' }, desktopSample([list]));
+  const lineCounts = await stage.page.locator('.kivo-card-desc, .kivo-stat-value').evaluateAll(all =>
+    all.map(element => {
+      const range = new Range();
+      range.selectNodeContents(element);
+      return range.getClientRects().length;
+    }),
+  );
+  expect(lineCounts).toEqual([1, 1]);
+});
+
+test('a default badge stands out from the page', async () => {
+  await stage.showSample({ target: 'rarezaz', theme: { preset: 'rarezaz-native' } }, [
+    { type: 'Badge', label: 'Open' },
+  ]);
+  const [page, badge] = await stage.computed('.app-theme-scope, .kivo-badge', 'background-color');
+  expect(badge).not.toBe(page);
+});
