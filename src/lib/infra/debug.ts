@@ -41,8 +41,9 @@ export function redact(secret: string | null | undefined): string {
  * Removes a secret from outside text: `fetch` quotes an invalid header value, and some services echo a rejected key.
  */
 export function withoutSecret(text: string, secret: string): string {
-  const pattern = secret.trim().split('').map(spellings).join('');
-  return pattern === '' ? text : text.replace(new RegExp(pattern, 'g'), '[redacted]');
+  const trimmed = secret.trim();
+  if (trimmed === '' || text.length < trimmed.length) return text;
+  return text.replace(new RegExp(trimmed.split('').map(spellings).join(''), 'g'), '[redacted]');
 }
 
 /** The longest text that `withoutSecret` takes for one character of the secret. */
