@@ -12,7 +12,9 @@ import { HOST_FILE } from './bundle.ts';
 export async function appRunScript(node: string): Promise<string> {
   const name = `${process.version}-${(await sha512OfFile(node)).slice(0, 16)}`;
   return `#!/bin/sh
-self=$(readlink -f -- "$0")
+# Every program that this script runs delays the first window, so readlink only runs if it must.
+self=$0
+if [ -L "$0" ] || [ "\${0#/}" = "$0" ]; then self=$(readlink -f -- "$0"); fi
 here=\${self%/*}
 for browser in ${browserNames.join(' ')}; do
   [ -n "$KIVO_BROWSER" ] && break
@@ -31,13 +33,12 @@ unset KIVO_CACHE_NODE_AT
 # The owner is checked before creating anything, since sudo may keep another user's HOME.
 [ ! -e "$cache" ] && [ -O "\${cache%/*}" ] && mkdir -m 700 -- "$cache" 2>/dev/null
 [ ! -e "$folder" ] && [ -O "$cache" ] && mkdir -m 700 -- "$folder" 2>/dev/null
-# stat doesn't follow a symbolic link, whose mode is 777.
-if [ -O "$cache" ] && [ -O "$folder" ] && [ "$(stat -c %a -- "$folder")" = 700 ]; then
-  if [ -x "$copy" ] && [ "$(stat -c %s -- "$copy")" = ${statSync(node).size} ]; then
-    node=$copy
-  else
-    export KIVO_CACHE_NODE_AT="$copy"
-  fi
+if [ -O "$cache" ] && [ -O "$folder" ]; then
+  # Mode and size of the folder, then of the copy. stat doesn't follow a symbolic link, whose mode is 777.
+  case $(stat -c %a:%s -- "$folder" "$copy" 2>/dev/null) in
+    700:*700:${statSync(node).size}) [ -x "$copy" ] && node=$copy ;;
+    700:*) export KIVO_CACHE_NODE_AT="$copy" ;;
+  esac
 fi
 exec "$node" ${hostFlags.join(' ')} "$here/app/${HOST_FILE}" "$@"
 `;
