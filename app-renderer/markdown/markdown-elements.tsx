@@ -1,9 +1,8 @@
-import { type ComponentProps, createElement, type ReactNode } from 'react';
+import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { isThisPage } from '#platform/runtime/actions/navigator.ts';
 import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
-import { LINK_WITHOUT_HREF } from '../widgets/app-link.tsx';
 import { CELL_TEXT } from '../widgets/cell-text.ts';
 
 export const markdownExtensions = [remarkGfm];
@@ -72,13 +71,18 @@ export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnc
   const to = href || '#';
   const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
   // The host routes by query and hash, so changing them would show another screen.
-  const link = isThisPage(to) ? { ...LINK_WITHOUT_HREF, onClick: () => scrollToAnchor(to) } : { href: address || to };
+  const followAnchor = (event: MouseEvent) => {
+    if (!isThisPage(to)) return;
+    event.preventDefault();
+    scrollToAnchor(to);
+  };
   return (
     <a
       {...props}
       {...outside}
-      {...link}
-      className="cursor-pointer font-medium text-primary underline underline-offset-2 hover:opacity-80"
+      href={address || to}
+      onClick={followAnchor}
+      className="font-medium text-primary underline underline-offset-2 hover:opacity-80"
     />
   );
 }

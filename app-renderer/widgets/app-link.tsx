@@ -9,14 +9,13 @@ interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
   /** Whether the link opens a new window. By default, external URLs do. */
   readonly external?: boolean | undefined;
   readonly scrollsToAnchors?: boolean | undefined;
+  /** Whether a link within the app has an `href` too. Chromium shows every `href` in a bubble on hover and focus. */
+  readonly alwaysHasHref?: boolean | undefined;
   readonly onFollow?: (() => void) | undefined;
 }
 
-/**
- * Makes an anchor without `href` a link. Links within the app have none, because on hover and focus Chromium would show
- * it in a bubble, resolved against the host's internal origin.
- */
-export const LINK_WITHOUT_HREF = {
+/** What an anchor loses with its `href`. */
+const LINK_WITHOUT_HREF = {
   role: 'link',
   tabIndex: 0,
   onKeyDown(event: KeyboardEvent<HTMLAnchorElement>) {
@@ -30,6 +29,7 @@ export function AppLink({
   dispatch,
   external = isExternalHref(to),
   scrollsToAnchors = true,
+  alwaysHasHref = false,
   onFollow,
   className = '',
   ...attributes
@@ -43,12 +43,14 @@ export function AppLink({
     const scrolled = scrollsToAnchors && to.startsWith('#') && scrollToAnchor(to);
     if (!scrolled) dispatch([{ type: 'navigate', to }]);
   };
+  const href = opensWindow || alwaysHasHref ? (safe && to) || '#' : undefined;
   return (
     <a
       {...attributes}
       className={`cursor-pointer ${className}`}
-      {...(opensWindow ? { target: '_blank', rel: 'noopener noreferrer' } : LINK_WITHOUT_HREF)}
-      href={opensWindow ? to : undefined}
+      {...(opensWindow && { target: '_blank', rel: 'noopener noreferrer' })}
+      {...(!href && LINK_WITHOUT_HREF)}
+      href={href}
       onClick={follow}
     />
   );

@@ -12,6 +12,7 @@ export function LinkComponent({ node, dispatch, interpolate }: ComponentRenderer
   if (!canView(to)) return null;
   return (
     <AppLink
+      alwaysHasHref
       to={to}
       dispatch={dispatch}
       external={external || undefined}

@@ -53,7 +53,7 @@ test('a turn streams into the log, which follows it, and the composer gets the f
   await turns.send({ type: 'thinking', text: 'Hm' }, { type: 'assistant-text', text });
   await log().locator('strong').waitFor();
   expect(await log().textContent()).toContain('Hi💭Done thinking');
-  expect([await log().locator('img').count(), await log().getByRole('link').getAttribute('href')]).toEqual([0, null]);
+  expect([await log().locator('img').count(), await log().getByRole('link').getAttribute('href')]).toEqual([0, '#']);
   expect(await log().evaluate(box => box.scrollHeight - box.scrollTop - box.clientHeight)).toBeLessThan(1);
 
   await turns.send({ type: 'done' });

@@ -34,11 +34,11 @@ test('Markdown links and images resolve to assets, web pages and anchors', async
     ['https://x.test/', '_blank', 'noreferrer'],
     ['/api/apps/app/asset/Q3%20report.pdf?filename=q3.pdf'],
     ['asset:gone'],
-    [],
+    ['#'],
     ['/api/apps/app/asset/logo.png'],
-    [],
-    [],
-    [],
+    ['#there'],
+    ['/'],
+    ['?page=2'],
   ]);
   // The host routes by URL, so it must not change.
   await stage.setState('still', 'here');

@@ -51,8 +51,6 @@ test.each([
   ],
 ])('%s follows each kind of target, and never changes the address', async (type, nodes, expected) => {
   await showSite(...nodes);
-  // Chromium would show the host's internal origin in a bubble whenever the pointer is on such a link.
-  expect(await stage.page.locator('a[href]:not([target])').count()).toBe(0);
   const outcomes = [];
   for (const target of TARGETS) outcomes.push(await follow(target));
   expect(outcomes).toEqual(expected);
@@ -79,6 +77,8 @@ test.each(['Navbar', 'SideNav'])(
     await page.setViewportSize({ width: 1280, height: 720 });
     expect(await menu.count()).toBe(0);
     expect(await page.locator('[aria-current=page]:visible').allTextContents()).toEqual(['about']);
+    // Chromium would show the host's internal origin in a bubble whenever the pointer is on such a link.
+    expect(await page.locator('nav a[href]').count()).toBe(0);
   },
 );
 
