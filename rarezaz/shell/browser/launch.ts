@@ -34,6 +34,14 @@ export const OPENING_TITLE = `${new URL(OPENING_URL).host}_/`;
 /** For desktops on which the host can't replace that title. Slower, but the window's name is only "_/". */
 export const HOSTLESS_OPENING_URL = 'file:///';
 
+export const UNUSED_FEATURES = [
+  ...['Translate', 'MediaRouter', 'OptimizationHints', 'NetworkTimeServiceQuerying'],
+  // It would start together with the first window's renderer process, and delay it.
+  'SpareRendererForSitePerProcess',
+  // A headless window has an address bar, whose preloaded popups cost more CPU time than the page.
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
+];
+
 const QUIET_FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -51,8 +59,7 @@ const QUIET_FLAGS = [
   // These two services have no off switch, so point them at a closed local port.
   '--gaia-url=http://127.0.0.1:9',
   '--component-updater=url-source=http://127.0.0.1:9/',
-  // The spare renderer process would start together with the first window's, and delay it.
-  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,SpareRendererForSitePerProcess',
+  `--disable-features=${UNUSED_FEATURES}`,
 ];
 
 function programArguments({ profile, isHeadless }: BrowserProgram): string[] {

@@ -1,4 +1,5 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { UNUSED_FEATURES } from '#rarezaz/shell/browser/launch.ts';
 import { loadBundle } from './bundle.ts';
 
 /** No server listens there: tests intercept requests with `page.route`. */
@@ -33,6 +34,8 @@ export async function stopClock({ clock }: Page, time = Date.now()): Promise<voi
 
 function startBrowser(): Promise<Browser> {
   const executablePath = process.env.KIVO_BROWSER ?? '/usr/bin/chromium';
+  // This replaces Playwright's own list, which turns paint holding off so that early input isn't dropped.
+  const args = [`--disable-features=${[...UNUSED_FEATURES, 'PaintHolding']}`];
   // Chromium can't use its sandbox as root.
-  return chromium.launch({ executablePath, chromiumSandbox: process.getuid?.() !== 0 });
+  return chromium.launch({ executablePath, args, chromiumSandbox: process.getuid?.() !== 0 });
 }
