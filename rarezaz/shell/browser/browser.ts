@@ -14,6 +14,7 @@ import {
   OPENING_TITLE,
   OPENING_URL,
   openAppWindow,
+  WINDOW_INSTANCE,
 } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
@@ -119,7 +120,7 @@ export class Browser implements WindowHost {
     if (!frames || pid === undefined) return undefined;
     // Without screen information, assume a pixel ratio of 1.
     const [screen] = await this.#screens().catch(() => []);
-    return frames.claim(pid, screen?.devicePixelRatio ?? 1);
+    return frames.claim(pid, WINDOW_INSTANCE, screen?.devicePixelRatio ?? 1);
   }
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
@@ -136,8 +137,6 @@ export class Browser implements WindowHost {
       const { targetId } = await this.send<{ targetId?: string }>('Target.getDevToolsTarget', page);
       if (targetId) return void (await this.send('Target.closeTarget', { targetId }));
       await this.send('Target.openDevTools', page);
-      // Otherwise the next window to open would claim the DevTools frame.
-      await this.claimFrame();
     };
     this.#openQueue = this.#openQueue.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
   }

@@ -29,8 +29,10 @@ export interface BrowserProgram {
  * have to wait for a second renderer process.
  */
 export const OPENING_URL = `${OWN_ORIGIN}/`;
+/** The instance name in such a window's WM_CLASS. A DevTools window has another. */
+export const WINDOW_INSTANCE = new URL(OPENING_URL).host;
 /** Chromium's name for such a window, which is also its title until the page has one. */
-export const OPENING_TITLE = `${new URL(OPENING_URL).host}_/`;
+export const OPENING_TITLE = `${WINDOW_INSTANCE}_/`;
 /** For desktops on which the host can't replace that title. Slower, but the window's name is only "_/". */
 export const HOSTLESS_OPENING_URL = 'file:///';
 

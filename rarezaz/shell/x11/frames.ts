@@ -20,9 +20,10 @@ export interface X11Frame {
 
 const { FocusChange, PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 /** Predefined atoms. */
-const [ATOM, WM_NAME] = [4, 39];
+const [ATOM, WM_NAME, WM_CLASS] = [4, 39, 67];
 /** How long to wait for the window manager. */
 const TIMEOUT_MS = 2000;
+const POLL_MS = 15;
 
 export class X11Frames {
   readonly #client: Display['client'];
@@ -113,16 +114,22 @@ export class X11Frames {
     };
   }
 
-  /** Finds that process's unclaimed window. `pixelRatio` converts the sizes in its options to device pixels. */
-  async claim(processId: number, pixelRatio: number): Promise<X11Frame | undefined> {
+  /**
+   * Finds the unclaimed window of that process and WM_CLASS instance. `pixelRatio` converts the sizes in its options to
+   * device pixels.
+   */
+  async claim(processId: number, instance: string, pixelRatio: number): Promise<X11Frame | undefined> {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
     const transientFor = await this.#atom('WM_TRANSIENT_FOR');
-    for (const start = performance.now(); performance.now() - start < TIMEOUT_MS; await delay(15)) {
+    // Counts attempts, not time: a host that was busy must not give up without another look.
+    for (let attempt = 0; attempt < TIMEOUT_MS / POLL_MS; attempt++) {
       for (const id of await this.#uint32Property(this.#root, list)) {
         if (this.#frames.has(id) || (await this.#uint32Property(id, owner))[0] !== processId) continue;
+        if (!String(await this.#property(id, WM_CLASS)).startsWith(instance)) continue;
         if ((await this.#uint32Property(id, transientFor)).length === 0) return this.#frame(id, pixelRatio);
       }
+      await delay(POLL_MS);
     }
     return undefined;
   }
