@@ -75,6 +75,9 @@ export async function openVirtualDesktop(services: readonly string[] = []) {
 
   const xdotool = (...args: (string | number)[]) => run('xdotool', ...args);
 
+  // xdotool fails while no window has the focus.
+  const hasFocus = async (id: string) => (await xdotool('getwindowfocus').catch(() => '')) === id;
+
   /** The colour of a pixel on the screen, such as "#ff0000". */
   async function colorAt(x: number, y: number): Promise<string> {
     const Z_PIXMAP = 2;
@@ -133,8 +136,10 @@ export async function openVirtualDesktop(services: readonly string[] = []) {
     async activate(title: string): Promise<string> {
       const id = await vi.waitFor(() => xdotool('search', '--onlyvisible', '--limit', 1, '--name', `^${title}$`));
       await vi.waitFor(async () => {
+        // A needless request could be handled late, and then undo what the test does next.
+        if (await hasFocus(id)) return;
         await xdotool('windowactivate', id);
-        expect(await xdotool('getwindowfocus')).toBe(id);
+        expect(await hasFocus(id)).toBe(true);
       });
       return id;
     },
