@@ -33,6 +33,8 @@ export class LaunchHandler implements Receiver {
   }
 
   async #install(path: string): Promise<void> {
+    // The service recognizes the user's own packages by the token.
+    await this.#context.cloud.tokenLoaded;
     const app = await installPackageFile(this.#context, path);
     if (app) this.route(`/app/${encodeURIComponent(app.id)}`);
   }

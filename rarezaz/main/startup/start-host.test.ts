@@ -264,15 +264,21 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
 });
 
 test('a locked keyring does not delay the first window, which signs in once it is unlocked', async () => {
-  const shell = createShell({ argv: ['kivo://auth/from-a-stranger'] });
+  const { spec, ownerId: userId, assets } = service.addApp(notes());
+  const file = join(folder, 'own.kivoapp');
+  writeFileSync(file, service.signer.pack({ spec, versionId: 'v1', author: { userId }, assets }));
+  const shell = createShell({ argv: ['kivo://auth/from-a-stranger', file] });
   const stored = Promise.withResolvers<string>();
   if (shell.credentials) shell.credentials.get = () => stored.promise;
   await runHost(shell);
   expect(await call(shell, 'cloud.status')).toMatchObject({ loggedIn: false });
+  expect(await call(shell, 'apps.installSpec', { spec: notes('local') })).toMatchObject({ ok: true });
 
   stored.resolve(service.issueToken());
   const signedIn = { event: 'cloud:changed', payload: expect.objectContaining({ loggedIn: true }) };
   await vi.waitFor(() => expect(shell.opened[0]?.page.received).toContainEqual(signedIn));
+  // The launch requests have waited for the token.
+  await expect.poll(() => call(shell, 'apps.list')).toMatchObject([{ provenance: 'own' }, { id: 'local' }]);
   expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'demo' });
 });
 
