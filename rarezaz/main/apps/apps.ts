@@ -77,7 +77,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     super();
     this.tenantId = viewer.user.id;
     this.#records = new InstallRecords(join(dataDir, 'installs'));
-    this.#reserve = new DiskReserve(join(dataDir, 'reserve'));
+    this.#reserve = new DiskReserve(dataDir);
   }
 
   /** Every install goes through here. An incompatible or invalid document is refused before anything is written. */

@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto';
+import { statfsSync, statSync, truncateSync } from 'node:fs';
 import { rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 
 const RESERVE_BYTES = 2_000_000;
 
@@ -7,8 +9,18 @@ const RESERVE_BYTES = 2_000_000;
 export class DiskReserve {
   readonly #path: string;
 
-  constructor(path: string) {
-    this.#path = path;
+  constructor(dataDir: string) {
+    this.#path = join(dataDir, 'reserve');
+  }
+
+  /** Even opening the database needs some space. Frees half, and keeps the rest for a removal. */
+  shrinkIfDiskIsFull(): void {
+    try {
+      const { bavail, bsize } = statfsSync(this.#path);
+      if (bavail * bsize < RESERVE_BYTES / 2) truncateSync(this.#path, Math.floor(statSync(this.#path).size / 2));
+    } catch {
+      // There is no reserve before the first install.
+    }
   }
 
   async fill(): Promise<void> {

@@ -1,5 +1,6 @@
 import { withTimeout } from '#base/with-timeout.ts';
 import type { DesktopShell, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
+import { DiskReserve } from '../apps/disk-reserve.ts';
 import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
 import type { HostContext } from '../context.ts';
@@ -30,6 +31,7 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
     return file && { ...file, name: fileId };
   });
   const rule = linkRule(shell, downloadsTo(shell, assets));
+  new DiskReserve(dataFolder(shell)).shrinkIfDiskIsFull();
   const context = await inFolder(dataFolder(shell), async () =>
     createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
   );
