@@ -91,7 +91,8 @@ test('End and Shift+Tab reach the last row, whose position screen readers are to
   expect(await focusedText()).toBe('Row 4999');
   const item = stage.page.getByRole('listitem').last();
   expect([await item.getAttribute('aria-posinset'), await item.getAttribute('aria-setsize')]).toEqual(['5000', '5000']);
-  expect(await stage.page.getByRole('listitem').count()).toBe(await rendered());
+  // Polled, because another batch may be revealed between the two counts.
+  await expect.poll(async () => (await stage.page.getByRole('listitem').count()) - (await rendered())).toBe(0);
 });
 
 test('Tab finds the next control in a batch that is far out of view', async () => {

@@ -48,7 +48,8 @@ beforeAll(async () => {
   downloads = join(host.folder, 'downloads');
   mkdirSync(downloads);
   writeFileSync(join(host.folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"`);
-  vi.stubEnv('XDG_CONFIG_HOME', host.folder);
+  // Chromium keeps the cache of a profile that lies in the first folder in the second.
+  for (const name of ['XDG_CONFIG_HOME', 'XDG_CACHE_HOME']) vi.stubEnv(name, host.folder);
   vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', join(host.folder, 'data'));
   vi.stubEnv('KIVO_CLOUD_URL', service.url);
   host.shell.registerScheme(ASSET_PROTOCOL);

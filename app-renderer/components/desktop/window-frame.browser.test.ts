@@ -169,7 +169,9 @@ test('a long SourceList is one tab stop, from which the keys reach rows that are
   const list = { type: 'SourceList', source: '{{ state.rows }}', bindTo: 'picked' };
   const rows = Array.from({ length: 5000 }, (_, n) => n);
   await stage.showNodes([{ type: 'Button', label: 'Before' }, list], { rows, picked: 2500 });
-  expect(await options().count()).toBe(121);
+  // The first batch grows once the list has been laid out, but of the middle there is only the selected row.
+  const rendered = (await options().allTextContents()).map(Number);
+  expect(rendered.filter(row => row >= 300 && row < 4900)).toEqual([2500]);
   await button('Before').focus();
   for (const [keys, picked] of [
     [['Tab', 'ArrowDown', 'ArrowDown'], '2502'],
