@@ -41,7 +41,7 @@ afterAll(async () => {
 });
 
 /** The window's title as other programs see it. */
-async function desktopTitle(window: BrowserWindow): Promise<string> {
+async function desktopTitle(window: Pick<BrowserWindow, 'frameId'>): Promise<string> {
   const { client } = await promisify(x11.createClient)();
   const name = await promisify(client.InternAtom.bind(client, false))('_NET_WM_NAME');
   const { data } = await promisify(client.GetProperty.bind(client, 0, window.frameId ?? 0, name, 0, 0))(100);
@@ -143,8 +143,7 @@ test.skipIf(!hasScreen)("where titles can't be replaced, a loading window doesn'
   using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
   const slow = await shellWithSlowPage();
   await slow.shell.createWindow({ title: 'Loading', width: 400, height: 300 }).session;
-  const hasWindow = (title: string) => spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).status === 0;
-  await vi.waitFor(() => expect([hasWindow('^_/$'), hasWindow('localhost')]).toEqual([true, false]));
+  await vi.waitFor(() => expect([isVisible('^_/$'), isVisible('localhost')]).toEqual([true, false]));
 });
 
 test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
@@ -152,14 +151,57 @@ test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', asy
   expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
 });
 
-test.skipIf(!hasScreen)('with showWhenPainted a window appears only once its page has content', async () => {
+const isVisible = (title: string) => spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).status === 0;
+
+// With a window of the test's own: Chromium may map its window before a busy host has caught it.
+test.skipIf(!hasScreen).each(['before', 'after'])('a window caught %s it is mapped shows on release', async when => {
+  const title = `Held ${when}`;
+  const frames = await X11Frames.connect();
+  const release = frames?.prepareNext('Placeholder', { title, width: 100, height: 100, showWhenPainted: true });
+  const { client, screen } = await promisify(x11.createClient)();
+  onTestFinished(() => {
+    frames?.close();
+    client.terminate();
+  });
+  const atom = promisify(client.InternAtom.bind(client, false));
+  const [utf8, ...names] = await Promise.all([atom('UTF8_STRING'), atom('_NET_WM_NAME'), atom('WM_NAME')]);
+  const [id, other] = [client.AllocID(), client.AllocID()];
+  for (const each of [id, other]) client.CreateWindow(each, screen[0].root, 0, 0, 100, 100);
+  const setTitle = (window: number, title: string) => {
+    for (const property of names) client.ChangeProperty(0, window, property, utf8, 8, Buffer.from(title));
+  };
+  const show = (window: number, title: string) => {
+    setTitle(window, title);
+    client.MapWindow(window);
+    return vi.waitFor(() => expect(isVisible(title)).toBe(true));
+  };
+
+  if (when === 'after') await show(id, 'Early');
+  setTitle(id, 'Placeholder');
+  await vi.waitFor(async () => expect(await desktopTitle({ frameId: id })).toBe(title));
+  if (when === 'before') client.MapWindow(id);
+  // The window manager handles events in order, so by then it has seen those of the first window.
+  await show(other, `Other ${when}`);
+  expect(isVisible(title)).toBe(false);
+  await release?.();
+  await vi.waitFor(() => expect(isVisible(title)).toBe(true));
+});
+
+test.skipIf(!hasScreen)('with showWhenPainted a window is released only once its page has content', async () => {
+  // Stops the timeout after which the window is released anyway.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { prepareNext } = X11Frames.prototype;
+  const released = vi.fn();
+  using _spy = vi.spyOn(X11Frames.prototype, 'prepareNext').mockImplementation(function (this: X11Frames, ...args) {
+    return released.mockImplementation(prepareNext.apply(this, args));
+  });
   const place = { x: 200, y: 100, width: 400, height: 300 };
   const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });
-  const isVisible = () => spawnSync('xdotool', ['search', '--onlyvisible', '--name', 'Unpainted']).status === 0;
   await window.page.executeScript('document.title');
-  expect(isVisible()).toBe(false);
+  expect(released).not.toHaveBeenCalled();
   await window.page.executeScript('document.body.append("content")');
-  await vi.waitFor(() => expect([isVisible(), window.isPlaced, window.bounds]).toEqual([true, true, place]));
+  await vi.waitFor(() => expect([isVisible('Unpainted'), window.isPlaced, window.bounds]).toEqual([true, true, place]));
 });
 
 test.skipIf(!hasScreen)('after a restart, a window of the same size appears without being resized', async () => {

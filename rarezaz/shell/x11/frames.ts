@@ -35,7 +35,7 @@ export class X11Frames {
   /** Our windows that have been unmapped and not focused since. */
   readonly #unmapped = new Set<number>();
   /** Set while a window is opening. */
-  #onNewName: ((id: number) => Promise<void>) | undefined;
+  #onNewName: ((id: number) => void) | undefined;
 
   private constructor({ client, screen }: Display) {
     this.#client = client;
@@ -47,7 +47,7 @@ export class X11Frames {
       if (event.name === 'KeyPress') return;
       const { name, wid } = event;
       if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
-      if (name === 'CreateNotify' || name === 'PropertyNotify') void this.#onNewName?.(wid);
+      if (name === 'CreateNotify' || name === 'PropertyNotify') this.#onNewName?.(wid);
       if (name === 'MapNotify') this.#mapWaiters.get(wid)?.();
       const frame = this.#frames.get(wid);
       if (!frame) return;
@@ -80,7 +80,9 @@ export class X11Frames {
     const client = this.#client;
     const atoms = Promise.all([this.#atom('_NET_WM_NAME'), this.#atom('UTF8_STRING')]);
     let release: Promise<() => void> | undefined;
-    const onNewName = async (id: number) => {
+    const checks: Promise<void>[] = [];
+    const onNewName = (id: number) => void checks.push(check(id));
+    const check = async (id: number) => {
       const [name, utf8] = await atoms;
       if (String(await this.#property(id, name)) !== placeholderTitle || this.#onNewName !== onNewName) return;
       this.#onNewName = undefined;
@@ -90,6 +92,9 @@ export class X11Frames {
     this.#onNewName = onNewName;
     client.ChangeWindowAttributes(this.#root, { eventMask: SubstructureNotify });
     return async () => {
+      // The browser's news may have overtaken the X server's. A round trip delivers the events that are under way.
+      await this.#property(this.#root, WM_NAME);
+      await Promise.all(checks);
       this.#onNewName = undefined;
       client.ChangeWindowAttributes(this.#root, { eventMask: 0 });
       (await release)?.();
@@ -110,6 +115,8 @@ export class X11Frames {
     const { xPos, yPos } = await geometry;
     return () => {
       client.ReparentWindow(id, this.#root, xPos, yPos);
+      // If it was caught too late, the window manager already had it, and has unmapped it on losing it.
+      client.MapWindow(id);
       client.DestroyWindow(parent);
     };
   }
