@@ -43,8 +43,8 @@ async function bundle(module: string): Promise<string> {
       write: false,
       minify: false,
       rollupOptions: {
-        // The "use client" directives in packages mean nothing here.
-        checks: { moduleLevelDirective: false },
+        // The "use client" directives in packages mean nothing here, nor do timings taken while other tests run.
+        checks: { moduleLevelDirective: false, bundlerTimings: false },
         input: entry,
         output: { format: 'iife', name: 'tested' },
         preserveEntrySignatures: 'strict',
