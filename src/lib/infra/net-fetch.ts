@@ -1,5 +1,4 @@
-import http, { type IncomingMessage } from 'node:http';
-import https from 'node:https';
+import type { IncomingMessage } from 'node:http';
 import { isIP, type LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -84,7 +83,8 @@ interface SendOptions {
 
 async function send(url: URL, { method, headers, body, lookup, signal }: SendOptions): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '');
-  const { request, Agent } = url.protocol === 'https:' ? https : http;
+  // Imported late, because these modules are slow to load and the first window would wait for them.
+  const { request, Agent } = await (url.protocol === 'https:' ? import('node:https') : import('node:http'));
   try {
     // Node doesn't call `lookup` for IP literals or proxied connections, so check them here.
     if (isIP(host) || PROXY_VARIABLES.some(name => process.env[name])) await assertAllowed(host, lookup);

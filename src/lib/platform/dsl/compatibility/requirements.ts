@@ -19,7 +19,7 @@ export interface SpecRequirements {
 const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;
 
 // A fixed locale, so that the result is the same on every machine.
-const byName = new Intl.Collator('en').compare;
+const byName = (a: string, b: string) => a.localeCompare(b, 'en');
 
 const revisionOf = (version: unknown) => (typeof version === 'number' && version > 0 ? version : 1);
 const valuesOf = (map: unknown) => Object.values(recordOf(map));
