@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -16,7 +16,7 @@ const ROUNDS = 5;
 export default async function bench(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
   const display = await openDisplay();
-  const host = new RunningHost({ DISPLAY: display.name, XDG_CACHE_HOME: folder });
+  const host = new RunningHost({ DISPLAY: display.name, XDG_CACHE_HOME: folder, NODE_COMPILE_CACHE: undefined });
   const bare: number[] = [];
   const packaged: number[] = [];
   try {
@@ -27,6 +27,8 @@ export default async function bench(): Promise<Figure[]> {
       const bareMs = await firstPaintOfBareBrowser(join(folder, 'bare'), { ...process.env, DISPLAY: display.name });
       bare.push(bareMs);
       packaged.push(await firstPaintOfImage(host, image, 4 * bareMs));
+      if (round === 0) await untilNodeIsCached(folder);
+      await host.quit();
     }
   } finally {
     await host.remove();
@@ -42,7 +44,14 @@ async function firstPaintOfImage(host: RunningHost, image: string, undisturbedMs
   const start = Date.now();
   await host.startWith(env => delay(undisturbedMs, spawn(image, { env, stdio: 'ignore' })));
   const launchpad = await host.window(/^\/$/);
-  const took = (await launchpad.evaluate(timeOfLaunchpadPaint)) - start;
-  await host.quit();
-  return took;
+  return (await launchpad.evaluate(timeOfLaunchpadPaint)) - start;
+}
+
+/** The host copies its Node a few seconds after its start, and drops the copy if it quits before that is done. */
+async function untilNodeIsCached(cacheHome: string): Promise<void> {
+  const isFinished = (name: string) => /-[0-9a-f]{16}$/.test(name);
+  for (const deadline = Date.now() + 60_000; Date.now() < deadline; await delay(100)) {
+    if (globSync('kivo-rarezaz/node-*', { cwd: cacheHome }).some(isFinished)) return;
+  }
+  throw new Error('The image did not cache its Node');
 }

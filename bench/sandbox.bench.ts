@@ -9,7 +9,7 @@ import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { residentMemory } from '#rarezaz/main/runtime/resident-memory.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
-import { type Bench, medianMs } from './support/measure.ts';
+import { type Bench, medianMs, medianOf } from './support/measure.ts';
 
 const CACHED_BODIES = 256;
 const query = { collection: 'notes' };
@@ -22,22 +22,21 @@ const operations = {
   ...Object.fromEntries(Array.from({ length: CACHED_BODIES }, (_, i) => [`new${i}`, own(`async () => ${i}`)])),
 };
 
-/** The baseline: an IPC round trip to an echo process. */
-async function roundTripMs(): Promise<number> {
+/** The baseline: IPC round trips to an echo process. */
+function startEchoProcess() {
   const child = fork(join(import.meta.dirname, 'support/echo-process.js'), { execArgv: [] });
   let arrived: (() => void) | undefined;
   child.on('message', () => arrived?.());
-  const median = await medianMs(
-    () =>
-      new Promise<void>(done => {
-        arrived = done;
-        child.send({ t: 'run', params: { text: 'hello' } });
-      }),
-    { rounds: 2000, warmUp: 500 },
-  );
-  child.kill();
-  return median;
+  const roundTrip = () =>
+    new Promise<void>(done => {
+      arrived = done;
+      child.send({ t: 'run', params: { text: 'hello' } });
+    });
+  return { roundTrip, close: () => child.kill() };
 }
+
+/** Wake-up latency drifts over seconds, so each short batch is compared with a baseline batch right beside it. */
+const batchMs = (run: () => unknown) => medianMs(run, { rounds: 100 });
 
 const bench: Bench = async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'sandbox-bench-'));
@@ -56,11 +55,16 @@ const bench: Bench = async () => {
   const exec = (operationName: string, params: unknown) =>
     runtime.controlPlane.execOp({ tenantId: 'ada', appId: 'app', operationName, params, ctx: caller });
 
-  const many = { rounds: 2000, warmUp: 500 };
-  const roundTrip = await roundTripMs();
-  const direct = await medianMs(() => invokeOperation('platform.db.query', query, caller), many);
-  const echo = await medianMs(() => exec('echo', { text: 'hello' }), many);
-  const calling = await medianMs(() => exec('tenCalls', query), many);
+  const { roundTrip, close } = startEchoProcess();
+  const direct = () => invokeOperation('platform.db.query', query, caller);
+  const echo = () => exec('echo', { text: 'hello' });
+  const echoRatio = await medianOf(async () => (await batchMs(echo)) / (await batchMs(roundTrip)));
+  const callsRatio = await medianOf(async () => {
+    const tenBareCalls = 10 * ((await batchMs(roundTrip)) + (await batchMs(direct)));
+    return (await batchMs(() => exec('tenCalls', query))) / tenBareCalls;
+  });
+  close();
+  const cached = await batchMs(echo);
   let next = 0;
   const first = await medianMs(() => exec(`new${next++}`, {}), { rounds: CACHED_BODIES, warmUp: 0 });
   const memory = ((await residentMemory(runner?.pid ?? 0)) ?? 0) / 1e6;
@@ -69,9 +73,14 @@ const bench: Bench = async () => {
   runtime.close();
   rmSync(dataDir, { recursive: true });
   return [
-    { name: 'run an operation that returns its parameter', measured: echo, limit: 4 * roundTrip, unit: 'ms' },
-    { name: 'run one with ten collection calls', measured: calling, limit: 20 * (roundTrip + direct), unit: 'ms' },
-    { name: 'first run of a body, extra time over a cached one', measured: first - echo, limit: 5, unit: 'ms' },
+    { name: 'return a parameter, against a bare round trip', measured: echoRatio, limit: 4, unit: 'times' },
+    {
+      name: 'ten collection calls, against ten round trips and direct calls',
+      measured: callsRatio,
+      limit: 2,
+      unit: 'times',
+    },
+    { name: 'first run of a body, extra time over a cached one', measured: first - cached, limit: 5, unit: 'ms' },
     { name: 'memory of the runner with 256 bodies', measured: memory, limit: 180, unit: 'MB' },
   ];
 };
