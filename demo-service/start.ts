@@ -1,9 +1,6 @@
 // The entry point of `npm start`: runs the host against the chosen service, or against a demo service in this process.
-import { cacheCompiledCode } from '#rarezaz/main/compile-cache.ts';
+import { createShell, runProgram } from '#rarezaz/main/startup/program.ts';
 import { chooseCloudUrl } from './cloud-url.ts';
-
-cacheCompiledCode();
-const { createShell, runProgram } = await import('#rarezaz/main/startup/program.ts');
 
 const shell = createShell();
 const userData = shell.getPath('userData');

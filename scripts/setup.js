@@ -97,7 +97,15 @@ function installBrowser() {
 export function setUp() {
   installPackages();
   const KIVO_BROWSER = findBrowser() ?? installBrowser();
-  return { ...process.env, KIVO_BROWSER, PATH: join(modules, '.bin') + delimiter + process.env.PATH };
+  // Keeps stripped types and compiled code. Set from outside, it covers the entry point too, so Node needn't load its
+  // TypeScript parser at all. It is keyed by source text, in a folder that only the user can write.
+  const NODE_COMPILE_CACHE = join(modules, '.cache', 'compiled');
+  return {
+    ...process.env,
+    KIVO_BROWSER,
+    NODE_COMPILE_CACHE,
+    PATH: join(modules, '.bin') + delimiter + process.env.PATH,
+  };
 }
 
 /** Without a font for the interface language, Chinese and Japanese texts are drawn as boxes. */

@@ -1,5 +1,3 @@
-import { cacheCompiledCode } from './compile-cache.ts';
+import { createShell, runProgram } from './startup/program.ts';
 
-cacheCompiledCode();
-const { createShell, runProgram } = await import('./startup/program.ts');
 await runProgram(createShell());
