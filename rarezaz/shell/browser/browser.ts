@@ -295,6 +295,8 @@ export class Browser implements WindowHost {
   #setUpSession(session: Session, isPage: boolean): void {
     void session.trySend('Page.enable');
     void session.trySend('Runtime.enable');
+    // That also captures a stack trace for every event listener, for which V8 parses whole scripts a second time.
+    void session.trySend('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
     void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
     this.scripts.inject(session, isPage);
     void session.trySend('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
