@@ -10,13 +10,16 @@ const plainJsonImports: Plugin = {
   transform: code => code.replace(/(\bimport\([^()]+), \{ with: \{ type: ['"]json['"] \} \}/g, '$1'),
 };
 
-/** Every page needs this chunk, but Vite preloads only what the entry point imports statically. */
+/** Every page needs the screens and their stylesheet, but Vite preloads only what the entry point imports statically. */
 const preloadScreens: Plugin = {
   name: 'preload-screens',
   transformIndexHtml: (_html, { bundle = {} }) =>
-    Object.values(bundle)
-      .filter(file => file.name === 'render-root')
-      .map(file => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `/${file.fileName}` }, injectTo: 'head' })),
+    Object.keys(bundle)
+      .filter(file => file.startsWith('assets/render-root-'))
+      .map(file => {
+        const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+        return { tag: 'link', attrs: { ...kind, crossorigin: true, href: `/${file}` }, injectTo: 'head' };
+      }),
 };
 
 /** The single bundle of all host pages. */

@@ -1,6 +1,5 @@
 // The page's entry point. It stays small, so that it asks the host and fetches the texts while the browser is still
-// compiling React and the screens.
-import './styles.css';
+// compiling React and the screens. Importing the stylesheet here would hold that up too.
 import { localeMessages } from '#i18n/locale-messages.ts';
 import { defaultUiLocale, type UiLocale } from '#i18n/locales.ts';
 import type { HostInfo } from '../shared/api.ts';

@@ -1,4 +1,5 @@
 import './no-generated-code.ts';
+import './styles.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { type IntlConfig, IntlProvider } from 'use-intl';
