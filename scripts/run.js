@@ -22,7 +22,7 @@ if (!program) {
 }
 
 const env = setUp();
-if (command === 'test') setUpTestPrograms();
+if (command === 'test' || command === 'bench') setUpTestPrograms();
 else setUpInterfaceFont();
 
 // The demo service listens on loopback, which a proxy can't reach.

@@ -7,9 +7,9 @@ export interface Display {
   close(): void;
 }
 
-/** The machine's display, else an Xvfb one, so that real windows are measured and not only pages. */
+/** The machine's display, else Xvfb with a window manager, so that windows are measured as users get them. */
 export async function openDisplay(): Promise<Display> {
-  return process.env.DISPLAY ? { name: process.env.DISPLAY, close() {} } : openVirtualDisplay();
+  return process.env.DISPLAY ? { name: process.env.DISPLAY, close() {} } : openVirtualDisplay('openbox');
 }
 
 /** With a window manager windows have frames, and can be hidden and held to their sizes. */
