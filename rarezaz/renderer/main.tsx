@@ -9,7 +9,7 @@ async function bootstrapRenderer(): Promise<void> {
   const container = document.getElementById('root') as HTMLElement;
   const bridge = window.kivoRarezaz;
   if (!bridge) {
-    container.textContent = `${PRODUCT_NAME} bridge unavailable.`;
+    container.appendChild(document.createElement('p')).textContent = `${PRODUCT_NAME} bridge unavailable.`;
     return;
   }
   const screens = import('./render-root.tsx');
