@@ -3,7 +3,7 @@
 import { hostname } from 'node:os';
 import { MINUTE_MS } from '#base/durations.ts';
 import { Emitter } from '#base/emitter.ts';
-import { fieldAt } from '#base/records.ts';
+import { fieldAt, textOf } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
@@ -165,11 +165,8 @@ const upgradeError = (detail = ''): CloudError =>
 
 function describeNetworkFailure(thrown: unknown): string {
   if (!Error.isError(thrown)) return String(thrown);
-  const cause = stringFieldOf(thrown.cause, 'code') ?? stringFieldOf(thrown.cause, 'message');
+  // Not `fieldAt`: the cause is an `Error`, and a `DOMException` inherits both fields.
+  const { code, message } = (thrown.cause ?? {}) as Record<string, unknown>;
+  const cause = textOf(code) || textOf(message);
   return cause ? `${thrown.message} (${cause})` : thrown.message;
 }
-
-const stringFieldOf = (cause: unknown, name: string): string | undefined => {
-  const value = (cause as Record<string, unknown> | null | undefined)?.[name];
-  return typeof value === 'string' && value !== '' ? value : undefined;
-};

@@ -1,6 +1,6 @@
 // Rebuilds chat messages from a conversation's stored transcript. The entries are the agent's own and unvalidated:
 // anything with an unexpected shape is skipped.
-import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { fieldAt, isPlainRecord, textOf } from '#base/records.ts';
 import { type AgentAnswers, type AgentQuestion, finalTextOf, type TranscriptBlock } from './transcript-blocks.ts';
 
 export type UiMessage = UserUiMessage | AssistantUiMessage;
@@ -197,8 +197,7 @@ export function toolResultText(content: unknown): string {
 /** Strips the MCP server prefix from a tool name. */
 export const stripToolName = (name: string): string => name.replace(/^mcp__[^_]+__/, '');
 
-const nonEmptyText = (value: unknown): string | undefined =>
-  typeof value === 'string' && value !== '' ? value : undefined;
+const nonEmptyText = (value: unknown): string | undefined => textOf(value) || undefined;
 
 const textOfBlock = (block: unknown): string | undefined =>
   fieldAt(block, 'type') === 'text' ? nonEmptyText(fieldAt(block, 'text')) : undefined;
