@@ -11,7 +11,7 @@ import { installCloudFetchShim } from './host/cloud-fetch.ts';
 export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlConfig): void {
   installCloudFetchShim();
   setPublicBaseUrl(host.cloud.baseUrl);
-  // Synchronous, so that the root view subscribes before the next event can outdate `host`.
+  // Synchronous, so that the root view subscribes before a host event can make `host` stale.
   flushSync(() =>
     createRoot(container).render(
       <IntlProvider {...intl}>

@@ -295,7 +295,7 @@ export class Browser implements WindowHost {
   #setUpSession(session: Session, isPage: boolean): void {
     void session.trySend('Page.enable');
     void session.trySend('Runtime.enable');
-    // That also captures a stack trace for every event listener, for which V8 parses whole scripts a second time.
+    // With `Runtime.enable`, each `addEventListener` captures a stack trace, which makes V8 reparse the script.
     void session.trySend('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
     void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
     this.scripts.inject(session, isPage);

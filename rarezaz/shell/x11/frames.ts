@@ -92,7 +92,7 @@ export class X11Frames {
     this.#onNewName = onNewName;
     client.ChangeWindowAttributes(this.#root, { eventMask: SubstructureNotify });
     return async () => {
-      // The browser's news may have overtaken the X server's. A round trip delivers the events that are under way.
+      // DevTools protocol events can arrive before the X11 ones. A round trip flushes the pending X11 events.
       await this.#property(this.#root, WM_NAME);
       await Promise.all(checks);
       this.#onNewName = undefined;
@@ -115,7 +115,7 @@ export class X11Frames {
     const { xPos, yPos } = await geometry;
     return () => {
       client.ReparentWindow(id, this.#root, xPos, yPos);
-      // If it was caught too late, the window manager already had it, and has unmapped it on losing it.
+      // If the window manager was already managing the window, reparenting it made the manager unmap it.
       client.MapWindow(id);
       client.DestroyWindow(parent);
     };
@@ -129,7 +129,7 @@ export class X11Frames {
     const list = await this.#atom('_NET_CLIENT_LIST');
     const owner = await this.#atom('_NET_WM_PID');
     const transientFor = await this.#atom('WM_TRANSIENT_FOR');
-    // Counts attempts, not time: a host that was busy must not give up without another look.
+    // Counts attempts, not elapsed time, so that a blocked event loop doesn't use up the timeout.
     for (let attempt = 0; attempt < TIMEOUT_MS / POLL_MS; attempt++) {
       for (const id of await this.#uint32Property(this.#root, list)) {
         if (this.#frames.has(id) || (await this.#uint32Property(id, owner))[0] !== processId) continue;

@@ -43,14 +43,14 @@ export function redact(secret: string | null | undefined): string {
 export function withoutSecret(text: string, secret: string): string {
   const trimmed = secret.trim();
   if (trimmed === '' || text.length < trimmed.length) return text;
-  return text.replace(new RegExp(trimmed.split('').map(spellings).join(''), 'g'), '[redacted]');
+  return text.replace(new RegExp(trimmed.split('').map(characterPattern).join(''), 'g'), '[redacted]');
 }
 
-/** The longest text that `withoutSecret` takes for one character of the secret. */
+/** The length of the longest escape sequence that `withoutSecret` matches for one character. */
 export const MAX_ESCAPE_LENGTH = String.raw`\\u002b`.length;
 
 /** Matches a character as it is, or as JSON encoders escape it: twice, if a relay quotes the error of its own upstream. */
-function spellings(character: string): string {
+function characterPattern(character: string): string {
   const code = character.charCodeAt(0).toString(16).padStart(4, '0');
   const anyCase = code.replace(/[a-f]/g, digit => `[${digit}${digit.toUpperCase()}]`);
   const backslashes = '"/\\'.includes(character) ? '\\\\{0,3}' : '';

@@ -166,7 +166,7 @@ export class TurnRunner {
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
     const items = readChatHistory(reply.messages);
     if (prompt !== undefined) {
-      // Prompts such as "Continue building" repeat. Without signs of life from this turn, a match may be an earlier one.
+      // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
       const hasStarted = reply.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
       const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
       if (trailingRepeats(items, prompt) <= earlierRepeats) return { kind: 'absent' };
