@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defaultExclude, defineConfig, type TestProjectInlineConfiguration } from 'vitest/config';
 
 const BROWSER_TESTS = ['**/*.browser.test.{ts,tsx}'];
@@ -14,6 +15,8 @@ export default defineConfig({
   test: {
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
+    // The default leaves one core free, so two cores would run one file at a time.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     env: {
       // Keep hosts under test out of the developer's desktop session and keyring.
       ...{ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '', DISPLAY: '', WAYLAND_DISPLAY: '' },
