@@ -9,7 +9,6 @@ import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
 import {
   type BrowserProgram,
-  HOSTLESS_OPENING_URL,
   launchBrowser,
   OPENING_TITLE,
   OPENING_URL,
@@ -185,10 +184,9 @@ export class Browser implements WindowHost {
   async #open(window: BrowserWindow): Promise<void> {
     const placement = await this.#placementFor(window);
     const release = (await this.#frames)?.prepareNext(OPENING_TITLE, window.options);
-    const showsOpeningTitle = !release && !this.#program.isHeadless;
     try {
       const waitsForPaint = release && window.options.showWhenPainted;
-      await this.#createPage(window, showsOpeningTitle ? HOSTLESS_OPENING_URL : OPENING_URL, placement)
+      await this.#createPage(window, placement)
         .then(() => (waitsForPaint ? withTimeout(PAINT_TIMEOUT_MS, window.hasPainted, undefined) : undefined))
         .finally(release);
       await window.place(placement);
@@ -200,9 +198,9 @@ export class Browser implements WindowHost {
     for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
   }
 
-  async #createPage(window: BrowserWindow, openingUrl: string, placement: Placement): Promise<void> {
+  async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
     // An unguessable URL identifies the page that requests it as our new window.
-    const url = `${openingUrl}?open=${randomBytes(12).toString('hex')}`;
+    const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
     this.#opening = { url, window, done: () => resolve(true) };
     if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...placement });

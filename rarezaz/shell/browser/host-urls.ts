@@ -4,7 +4,7 @@ import { escapeHtml } from '#base/escape-html.ts';
 import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler, ShellPage } from '../desktop-shell.ts';
 
 /** The origin of the host's pages. The shell intercepts every request to it; none reaches the network. */
-export const OWN_ORIGIN = 'https://kivo.localhost';
+const OWN_ORIGIN = 'https://kivo.localhost';
 
 /** Where the host's pages come from. */
 export type PageSource =

@@ -1,19 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import {
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  readlinkSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
-import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import { utf8Environment } from '../os/system.ts';
-import { OWN_ORIGIN } from './host-urls.ts';
 
 export interface BrowserProgram {
   readonly path: string;
@@ -24,17 +13,15 @@ export interface BrowserProgram {
   readonly language: string;
 }
 
+/** The instance name in the WM_CLASS of the host's windows. A DevTools window has another. */
+export const WINDOW_INSTANCE = 'Kivo';
 /**
- * A new window starts at this URL and is redirected before anything loads. From any other origin, the redirect would
- * have to wait for a second renderer process.
+ * A new window starts at this URL and is redirected before anything loads. The host's own origin would save a renderer
+ * process, but Chromium would put it in the window's title.
  */
-export const OPENING_URL = `${OWN_ORIGIN}/`;
-/** The instance name in such a window's WM_CLASS. A DevTools window has another. */
-export const WINDOW_INSTANCE = new URL(OPENING_URL).host;
-/** Chromium's name for such a window, which is also its title until the page has one. */
-export const OPENING_TITLE = `${WINDOW_INSTANCE}_/`;
-/** For desktops on which the host can't replace that title. Slower, but the window's name is only "_/". */
-export const HOSTLESS_OPENING_URL = 'file:///';
+export const OPENING_URL = `file:///${WINDOW_INSTANCE}`;
+/** Chromium's title for such a window until its page commits: "<host>_<path>". */
+export const OPENING_TITLE = `_/${WINDOW_INSTANCE}`;
 
 export const UNUSED_FEATURES = [
   ...['Translate', 'MediaRouter', 'OptimizationHints', 'NetworkTimeServiceQuerying'],
@@ -106,30 +93,11 @@ function takeOverProfile(profile: string): void {
   for (const name of ['SingletonLock', 'SingletonSocket']) rmSync(join(profile, name), { force: true });
 }
 
-/**
- * Chromium saves the last window's bounds under its name split at the dots, but looks them up under the whole name.
- * Without this copy, the first window would always appear at a default size and then jump to its own.
- */
-function restoreWindowBounds(preferencesFile: string): void {
-  try {
-    const saved = parseJson(readFileSync(preferencesFile, 'utf8'));
-    const placements = fieldAt(saved, 'browser', 'app_window_placement');
-    if (!isPlainRecord(placements)) return;
-    Object.assign(placements, { [OPENING_TITLE]: fieldAt(placements, ...OPENING_TITLE.split('.')) });
-    writeFileSync(`${preferencesFile}.new`, JSON.stringify(saved));
-    renameSync(`${preferencesFile}.new`, preferencesFile);
-  } catch (error) {
-    console.warn('[shell] could not restore the window bounds:', (error as Error).message);
-  }
-}
-
 /** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   takeOverProfile(program.profile);
   const file = join(program.profile, 'Default', 'Preferences');
-  if (existsSync(file)) {
-    restoreWindowBounds(file);
-  } else {
+  if (!existsSync(file)) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(file, JSON.stringify(PREFERENCES));
   }

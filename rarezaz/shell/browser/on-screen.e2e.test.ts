@@ -14,6 +14,7 @@ import { type Display, openVirtualDisplay } from '#test/support/host/virtual-dis
 import { X11Frames } from '../x11/frames.ts';
 import { Browser } from './browser.ts';
 import type { BrowserWindow } from './browser-window.ts';
+import { PageScripts } from './page-scripts.ts';
 
 // Much of this is undocumented Chromium behaviour that a new version may change.
 const hasScreen = isInstalled('Xvfb', 'openbox', 'xdotool');
@@ -139,11 +140,24 @@ test.skipIf(!hasScreen)('a window has its own title while its page is still load
   expect(await desktopTitle(window)).toBe('Tea / 茶');
 });
 
-test.skipIf(!hasScreen)("where titles can't be replaced, a loading window doesn't show the host's origin", async () => {
+test.skipIf(!hasScreen)("a window that a stalled host can't rename doesn't show the host's origin", async () => {
   using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
-  const slow = await shellWithSlowPage();
-  await slow.shell.createWindow({ title: 'Loading', width: 400, height: 300 }).session;
-  await vi.waitFor(() => expect([isVisible('^_/$'), isVisible('localhost')]).toEqual([true, false]));
+  const stalled = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false });
+  onTestFinished(stalled.close);
+  await stalled.shell.whenReady();
+  let visible: boolean[] = [];
+  const { inject } = PageScripts.prototype;
+  using _inject = vi.spyOn(PageScripts.prototype, 'inject').mockImplementation(function (this: PageScripts, ...args) {
+    // Blocks the event loop until a second after the window has appeared.
+    spawnSync('xdotool', ['search', '--sync', '--onlyvisible', '--name', '^_/Kivo$', 'sleep', '1'], {
+      timeout: 30_000,
+    });
+    visible = [isVisible('^_/Kivo$'), isVisible('localhost')];
+    inject.apply(this, args);
+  });
+  const { page } = stalled.shell.createWindow({ title: 'Stalled', width: 400, height: 300 });
+  expect(await page.executeScript('[document.title, history.length]')).toEqual(['Stalled', 1]);
+  expect(visible).toEqual([true, false]);
 });
 
 test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
