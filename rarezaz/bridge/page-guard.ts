@@ -131,16 +131,22 @@ export function installPageGuard(settings: GuardSettings): void {
   for (const type of ['resize', 'blur', 'focus', 'visibilitychange']) window.addEventListener(type, reportFrame);
   window.addEventListener('mouseover', event => event.relatedTarget === null && reportFrame());
 
-  document.addEventListener('DOMContentLoaded', () => {
-    let { title } = document;
+  let title = '';
+  const titleObserver = new MutationObserver(syncTitle);
+  function syncTitle(): void {
+    // Chromium would show the page's URL in place of a blank title.
+    if (!document.title && title) document.title = title;
+    if (document.title === title) return;
+    title = document.title;
     report({ kind: 'title', title });
-    new MutationObserver(() => {
-      // Chromium would show the page's URL in place of a blank title.
-      if (!document.title && title) document.title = title;
-      if (document.title === title) return;
-      title = document.title;
-      report({ kind: 'title', title });
-    }).observe(document.head, { childList: true, characterData: true, subtree: true });
+  }
+  // The window stays hidden until it has a title, so don't wait for the page's scripts.
+  const changes = { childList: true, characterData: true, subtree: true };
+  titleObserver.observe(document, changes);
+  document.addEventListener('DOMContentLoaded', () => {
+    titleObserver.disconnect();
+    titleObserver.observe(document.head, changes);
+    syncTitle();
   });
 
   new PerformanceObserver(paints => {

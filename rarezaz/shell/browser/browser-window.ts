@@ -88,7 +88,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly #commands = new TaskQueue();
   readonly #host: WindowHost;
   readonly #guards = new Map<ExecutionContext, Session>();
+  readonly #firstTitle = Promise.withResolvers<void>();
   readonly #firstPaint = Promise.withResolvers<void>();
+  readonly #closed = Promise.withResolvers<void>();
   #resolveSession: (session: Session) => void = () => {};
   #attachedSession: Session | undefined;
   #windowId: number | undefined;
@@ -113,6 +115,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Resolves at the page's first contentful paint. */
   get hasPainted(): Promise<void> {
     return this.#firstPaint.promise;
+  }
+
+  /**
+   * Resolves when there is no reason left to keep a new window off the screen. Until its page has a title, Chromium
+   * titles it with the page's URL.
+   */
+  get isReadyToShow(): Promise<void> {
+    const ready = this.options.showWhenPainted ? this.hasPainted : this.#firstTitle.promise;
+    return Promise.race([ready, this.#closed.promise]);
   }
 
   get bounds(): Bounds {
@@ -306,6 +317,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.page.recordUserAction();
     } else if (message.kind === 'title') {
       this.title = message.title;
+      this.#firstTitle.resolve();
     } else if (message.kind === 'link') {
       this.reportLink(message.url);
     } else if (message.kind === 'painted') {
@@ -373,6 +385,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.isDestroyed = true;
     this.isVisible = false;
     this.isFocused = false;
+    this.#closed.resolve();
     this.emit('closed');
   }
 }

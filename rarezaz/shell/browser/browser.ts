@@ -39,8 +39,8 @@ const RELOAD_INTERVAL_MS = 60_000;
 const CASCADE_OFFSET = 28;
 
 const OPEN_TIMEOUT_MS = 20_000;
-/** A window that waits for its first paint is shown after this time anyway. */
-const PAINT_TIMEOUT_MS = 5000;
+/** A window that waits for its page's title or first paint is shown after this time anyway. */
+const SHOW_TIMEOUT_MS = 5000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
 
@@ -183,19 +183,30 @@ export class Browser implements WindowHost {
 
   async #open(window: BrowserWindow): Promise<void> {
     const placement = await this.#placementFor(window);
-    const release = (await this.#frames)?.prepareNext(OPENING_TITLE, window.options);
+    const release = await this.#holdBack(window);
     try {
-      const waitsForPaint = release && window.options.showWhenPainted;
       await this.#createPage(window, placement)
-        .then(() => (waitsForPaint ? withTimeout(PAINT_TIMEOUT_MS, window.hasPainted, undefined) : undefined))
+        .then(() => release && withTimeout(SHOW_TIMEOUT_MS, window.isReadyToShow, undefined))
         .finally(release);
-      await window.place(placement);
+      if (!window.isDestroyed) await window.place(placement);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
       this.#removeWindow(window);
     }
     this.#opening = undefined;
     for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
+  }
+
+  /** Hides the window that opens next, and its provisional titles. Resolves with the function that shows it. */
+  async #holdBack(window: BrowserWindow): Promise<(() => Promise<void>) | undefined> {
+    const { pid } = this.#process;
+    if (pid === undefined) return undefined;
+    const { host } = new URL(this.#urls.origin);
+    return (await this.#frames)?.holdNext({
+      processId: pid,
+      placeholderTitle: OPENING_TITLE,
+      retitle: title => (title === OPENING_TITLE || title.startsWith(host) ? window.title : title),
+    });
   }
 
   async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {

@@ -11,6 +11,7 @@ import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
+import type { SchemeAnswer } from '../desktop-shell.ts';
 import { X11Frames } from '../x11/frames.ts';
 import { Browser } from './browser.ts';
 import type { BrowserWindow } from './browser-window.ts';
@@ -18,6 +19,8 @@ import { PageScripts } from './page-scripts.ts';
 
 // Much of this is undocumented Chromium behaviour that a new version may change.
 const hasScreen = isInstalled('Xvfb', 'openbox', 'xdotool');
+
+const PAGES = { 'index.html': '<!doctype html><title>Pages</title>' };
 
 let display: Display;
 let host: HeadlessShell;
@@ -32,7 +35,7 @@ beforeAll(async () => {
     expect(frames, 'the window manager').toBeDefined();
     frames?.close();
   });
-  host = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false });
+  host = headlessShell(PAGES, { isHeadless: false });
   await host.shell.whenReady();
 });
 afterAll(async () => {
@@ -107,7 +110,7 @@ test.skipIf(!hasScreen)('a maximized window is still maximized after hide and sh
 test.skipIf(!hasScreen)('a fixed-size window keeps its size on a HiDPI screen', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
   const browser = browserWith('--force-device-scale-factor=2', folder);
-  const fine = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false, browser });
+  const fine = headlessShell(PAGES, { isHeadless: false, browser });
   try {
     await fine.shell.whenReady();
     const window = fine.shell.createWindow({ title: 'Pages', width: 400, height: 300, resizable: false });
@@ -133,16 +136,43 @@ test.skipIf(!hasScreen)('a hung page does not block new windows', async () => {
   expect(await open().page.executeScript('document.title')).toBe('Pages');
 });
 
-test.skipIf(!hasScreen)('a window has its own title while its page is still loading', async () => {
+test.skipIf(!hasScreen)('a window whose page does not load appears in the end, under its own title', async () => {
   const slow = await shellWithSlowPage();
   const window = slow.shell.createWindow({ title: 'Tea / 茶', width: 400, height: 300 });
   await vi.waitFor(() => expect(window.isPlaced).toBe(true));
   expect(await desktopTitle(window)).toBe('Tea / 茶');
 });
 
+test.skipIf(!hasScreen)("Chromium's title for a committed page without <title>, its URL, is replaced", async () => {
+  const { promise: script, resolve: serveScript } = Promise.withResolvers<SchemeAnswer>();
+  const pages = { 'index.html': '<!doctype html><script src="/~slow/script.js"></script><title></title>' };
+  const { shell, close } = headlessShell(pages, { isHeadless: false });
+  onTestFinished(close);
+  shell.registerScheme('slow');
+  shell.handleScheme('slow', () => script);
+  await shell.whenReady();
+  stopShowTimeout();
+  const { promise: urlTitle, resolve: onUrlTitle } = Promise.withResolvers<string>();
+  const released = vi.fn();
+  const { holdNext } = X11Frames.prototype;
+  using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, next) {
+    const retitle = (title: string) => {
+      if (title.includes('localhost')) onUrlTitle(next.retitle(title));
+      return next.retitle(title);
+    };
+    return released.mockImplementation(await holdNext.call(this, { ...next, retitle }));
+  });
+  shell.createWindow({ title: 'Late', width: 400, height: 300, query: { standalone: '1' }, route: '/app/x' });
+  expect(await urlTitle).toBe('Late');
+  expect(released).not.toHaveBeenCalled();
+  serveScript({ status: 404 });
+  while (released.mock.calls.length === 0) await new Promise(setImmediate);
+  await vi.waitFor(() => expect([isVisible('^Late$'), isVisible('localhost')]).toEqual([true, false]));
+});
+
 test.skipIf(!hasScreen)("a window that a stalled host can't rename doesn't show the host's origin", async () => {
   using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
-  const stalled = headlessShell({ 'index.html': '<!doctype html><title>Pages</title>' }, { isHeadless: false });
+  const stalled = headlessShell(PAGES, { isHeadless: false });
   onTestFinished(stalled.close);
   await stalled.shell.whenReady();
   let visible: boolean[] = [];
@@ -165,13 +195,23 @@ test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', asy
   expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
 });
 
+/** Stops the timeout after which a new window is shown anyway. */
+function stopShowTimeout(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+}
+
 const isVisible = (title: string) => spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).status === 0;
 
 // With a window of the test's own: Chromium may map its window before a busy host has caught it.
-test.skipIf(!hasScreen).each(['before', 'after'])('a window caught %s it is mapped shows on release', async when => {
+test.skipIf(!hasScreen).each([
+  { when: 'before', isHidden: true },
+  { when: 'after', isHidden: false },
+])('a window caught $when it is mapped is retitled, and hidden: $isHidden', async ({ when, isHidden }) => {
   const title = `Held ${when}`;
   const frames = await X11Frames.connect();
-  const release = frames?.prepareNext('Placeholder', { title, width: 100, height: 100, showWhenPainted: true });
+  const next = { processId: process.pid, placeholderTitle: 'Placeholder', retitle: () => title };
+  const release = await frames?.holdNext(next);
   const { client, screen } = await promisify(x11.createClient)();
   onTestFinished(() => {
     frames?.close();
@@ -179,8 +219,10 @@ test.skipIf(!hasScreen).each(['before', 'after'])('a window caught %s it is mapp
   });
   const atom = promisify(client.InternAtom.bind(client, false));
   const [utf8, ...names] = await Promise.all([atom('UTF8_STRING'), atom('_NET_WM_NAME'), atom('WM_NAME')]);
-  const [id, other] = [client.AllocID(), client.AllocID()];
-  for (const each of [id, other]) client.CreateWindow(each, screen[0].root, 0, 0, 100, 100);
+  const [{ root }] = screen;
+  const [id, foreign, later] = [client.AllocID(), client.AllocID(), client.AllocID()];
+  for (const each of [id, foreign, later]) client.CreateWindow(each, root, 0, 0, 100, 100);
+  client.ChangeProperty(0, id, await atom('_NET_WM_PID'), await atom('CARDINAL'), 32, [process.pid]);
   const setTitle = (window: number, title: string) => {
     for (const property of names) client.ChangeProperty(0, window, property, utf8, 8, Buffer.from(title));
   };
@@ -190,25 +232,29 @@ test.skipIf(!hasScreen).each(['before', 'after'])('a window caught %s it is mapp
     return vi.waitFor(() => expect(isVisible(title)).toBe(true));
   };
 
+  // A second host starts its windows under the same title.
+  await show(foreign, 'Placeholder');
   if (when === 'after') await show(id, 'Early');
-  setTitle(id, 'Placeholder');
-  await vi.waitFor(async () => expect(await desktopTitle({ frameId: id })).toBe(title));
-  if (when === 'before') client.MapWindow(id);
+  for (const provisional of ['Placeholder', 'URL']) {
+    setTitle(id, provisional);
+    // A round trip, so that the title has been set.
+    await promisify(client.QueryTree.bind(client))(id);
+    await vi.waitFor(async () => expect(await desktopTitle({ frameId: id })).toBe(title));
+  }
+  client.MapWindow(id);
   // The window manager handles events in order, so by then it has seen those of the first window.
-  await show(other, `Other ${when}`);
-  expect(isVisible(title)).toBe(false);
+  await show(later, `Later ${when}`);
+  expect([isVisible(title), isVisible('Placeholder')]).toEqual([!isHidden, true]);
   await release?.();
   await vi.waitFor(() => expect(isVisible(title)).toBe(true));
 });
 
 test.skipIf(!hasScreen)('with showWhenPainted a window is released only once its page has content', async () => {
-  // Stops the timeout after which the window is released anyway.
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { prepareNext } = X11Frames.prototype;
+  stopShowTimeout();
+  const { holdNext } = X11Frames.prototype;
   const released = vi.fn();
-  using _spy = vi.spyOn(X11Frames.prototype, 'prepareNext').mockImplementation(function (this: X11Frames, ...args) {
-    return released.mockImplementation(prepareNext.apply(this, args));
+  using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, next) {
+    return released.mockImplementation(await holdNext.call(this, next));
   });
   const place = { x: 200, y: 100, width: 400, height: 300 };
   const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });
@@ -222,7 +268,7 @@ test.skipIf(!hasScreen)('after a restart, a window of the same size appears with
   const userData = join(host.folder, 'restarted');
   async function isResizedAfterOpening(): Promise<boolean> {
     using send = vi.spyOn(Browser.prototype, 'send');
-    const { shell, close } = headlessShell({ 'index.html': '<!doctype html>' }, { isHeadless: false, userData });
+    const { shell, close } = headlessShell(PAGES, { isHeadless: false, userData });
     try {
       await shell.whenReady();
       const window = shell.createWindow({ title: 'Restarted', width: 710, height: 510 });

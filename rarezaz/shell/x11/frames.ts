@@ -18,6 +18,15 @@ export interface X11Frame {
   limit(options: WindowOptions): void;
 }
 
+/** Describes the window that is about to open. */
+export interface NextWindow {
+  readonly processId: number;
+  /** The title that the browser starts it with. */
+  readonly placeholderTitle: string;
+  /** Returns the title to show in place of one that the browser has set. */
+  retitle(title: string): string;
+}
+
 const { FocusChange, PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 /** Predefined atoms. */
 const [ATOM, WM_NAME, WM_CLASS] = [4, 39, 67];
@@ -35,7 +44,7 @@ export class X11Frames {
   /** Our windows that have been unmapped and not focused since. */
   readonly #unmapped = new Set<number>();
   /** Set while a window is opening. */
-  #onNewName: ((id: number) => void) | undefined;
+  #onPropertyChange: ((id: number) => void) | undefined;
 
   private constructor({ client, screen }: Display) {
     this.#client = client;
@@ -47,7 +56,7 @@ export class X11Frames {
       if (event.name === 'KeyPress') return;
       const { name, wid } = event;
       if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
-      if (name === 'CreateNotify' || name === 'PropertyNotify') this.#onNewName?.(wid);
+      if (name === 'CreateNotify' || name === 'PropertyNotify') this.#onPropertyChange?.(wid);
       if (name === 'MapNotify') this.#mapWaiters.get(wid)?.();
       const frame = this.#frames.get(wid);
       if (!frame) return;
@@ -72,53 +81,79 @@ export class X11Frames {
   }
 
   /**
-   * Catches the next window between its creation and its first appearance, recognizing it by the title that the browser
-   * starts it with. It gets its real title at once and, with `showWhenPainted`, is held back. Returns the function that
-   * stops watching and releases the window.
+   * Catches the next window between its creation and its first appearance, keeps it off the screen and corrects its
+   * titles. Resolves, once the window may be opened, with the function that stops this and shows the window.
    */
-  prepareNext(placeholderTitle: string, { title, showWhenPainted }: WindowOptions): () => Promise<void> {
+  async holdNext({ processId, placeholderTitle, retitle }: NextWindow): Promise<() => Promise<void>> {
     const client = this.#client;
-    const atoms = Promise.all([this.#atom('_NET_WM_NAME'), this.#atom('UTF8_STRING')]);
-    let release: Promise<() => void> | undefined;
-    const checks: Promise<void>[] = [];
-    const onNewName = (id: number) => void checks.push(check(id));
-    const check = async (id: number) => {
-      const [name, utf8] = await atoms;
-      if (String(await this.#property(id, name)) !== placeholderTitle || this.#onNewName !== onNewName) return;
-      this.#onNewName = undefined;
-      for (const property of [name, WM_NAME]) client.ChangeProperty(0, id, property, utf8, 8, Buffer.from(title));
-      if (showWhenPainted) release = this.#holdBack(id);
-    };
-    this.#onNewName = onNewName;
     client.ChangeWindowAttributes(this.#root, { eventMask: SubstructureNotify });
+    const [name, owner, utf8] = await Promise.all([
+      this.#atom('_NET_WM_NAME'),
+      this.#atom('_NET_WM_PID'),
+      this.#atom('UTF8_STRING'),
+      this.#flush(),
+    ]);
+    let caught: { readonly id: number; readonly moveBack: Promise<() => Promise<void>> } | undefined;
+    const check = async (id: number) => {
+      const [property, [pid]] = await Promise.all([this.#property(id, name), this.#uint32Property(id, owner)]);
+      const current = String(property);
+      if (current === placeholderTitle && pid === processId) caught ??= { id, moveBack: this.#holdBack(id) };
+      if (id !== caught?.id) return;
+      const title = retitle(current);
+      if (title === current) return;
+      for (const property of [name, WM_NAME]) client.ChangeProperty(0, id, property, utf8, 8, Buffer.from(title));
+    };
+    const checks: Promise<void>[] = [];
+    this.#onPropertyChange = id => void checks.push(check(id));
     return async () => {
-      // DevTools protocol events can arrive before the X11 ones. A round trip flushes the pending X11 events.
-      await this.#property(this.#root, WM_NAME);
-      await Promise.all(checks);
-      this.#onNewName = undefined;
+      // DevTools protocol events can arrive before the X11 ones.
+      await this.#flush();
+      this.#onPropertyChange = undefined;
       client.ChangeWindowAttributes(this.#root, { eventMask: 0 });
-      (await release)?.();
+      await Promise.all(checks);
+      await (await caught?.moveBack)?.();
     };
   }
 
   /**
    * Moves a window into an unmapped parent, and resolves with the function that moves it back. There the window manager
    * doesn't see it, while Chromium considers it shown and paints it, which it wouldn't do for an unmapped window.
+   *
+   * When the window manager was faster, it keeps the window: taking it away would flicker, and can leave it unmapped.
    */
-  async #holdBack(id: number): Promise<() => void> {
+  async #holdBack(id: number): Promise<() => Promise<void>> {
     const client = this.#client;
-    // Fails only when the window has closed.
-    const geometry = promisify(client.GetGeometry.bind(client))(id).catch(() => ({ xPos: 0, yPos: 0 }));
-    const parent = client.AllocID();
-    client.CreateWindow(parent, this.#root, 0, 0, 1, 1);
-    client.ReparentWindow(id, parent, 0, 0);
-    const { xPos, yPos } = await geometry;
-    return () => {
-      client.ReparentWindow(id, this.#root, xPos, yPos);
-      // If the window manager was already managing the window, reparenting it made the manager unmap it.
+    const first = await this.#location(id);
+    if (first?.parent !== this.#root) return async () => {};
+    const holder = client.AllocID();
+    client.CreateWindow(holder, this.#root, 0, 0, 1, 1);
+    client.ReparentWindow(id, holder, first.x, first.y);
+    return async () => {
+      const last = await this.#location(id);
+      if (last?.parent === holder) client.ReparentWindow(id, this.#root, last.x, last.y);
+      // If the window manager had just started to manage the window, reparenting it made the manager unmap it.
       client.MapWindow(id);
-      client.DestroyWindow(parent);
+      client.DestroyWindow(holder);
     };
+  }
+
+  /** A window's parent and its position in it, or `undefined` when it has closed. */
+  async #location(id: number) {
+    const client = this.#client;
+    try {
+      const [{ parent }, { xPos: x, yPos: y }] = await Promise.all([
+        promisify(client.QueryTree.bind(client))(id),
+        promisify(client.GetGeometry.bind(client))(id),
+      ]);
+      return { parent, x, y };
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** A round trip, after which the server has handled all earlier requests and their events have arrived. */
+  async #flush(): Promise<void> {
+    await this.#property(this.#root, WM_NAME);
   }
 
   /**
