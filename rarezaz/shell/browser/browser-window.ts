@@ -163,13 +163,19 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
     // Chromium gives the page of a restored window no keyboard focus until it is clicked.
     if (this.#frame) this.#frame.onRestored = () => this.focus();
+    // Chromium activated the window while it was held back, where the window manager couldn't see it.
+    if (this.#frame) this.focus();
     this.#frame?.limit(this.options);
+    await this.applyBounds(requested);
+    this.isPlaced = true;
+  }
+
+  async applyBounds(requested: Placement): Promise<void> {
     await this.#readBounds();
     if (Object.entries(requested).some(([name, value]) => this.#bounds[name as keyof FrameBounds] !== value)) {
       await this.#setBounds(requested);
       await this.#readBounds();
     }
-    this.isPlaced = true;
   }
 
   show(): void {

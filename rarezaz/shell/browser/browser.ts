@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
-import type { X11Frame, X11Frames } from '../x11/frames.ts';
+import type { WindowOwner, X11Frame, X11Frames } from '../x11/frames.ts';
 import { BrowserWindow, type Placement, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
@@ -113,13 +113,17 @@ export class Browser implements WindowHost {
     ]);
   }
 
+  get #windowOwner(): WindowOwner {
+    // Without a PID the browser didn't start, and opens no windows.
+    return { processId: this.#process.pid ?? 0, instance: WINDOW_INSTANCE };
+  }
+
   async claimFrame(): Promise<X11Frame | undefined> {
-    const { pid } = this.#process;
     const frames = await this.#frames;
-    if (!frames || pid === undefined) return undefined;
+    if (!frames) return undefined;
     // Without screen information, assume a pixel ratio of 1.
     const [screen] = await this.#screens().catch(() => []);
-    return frames.claim(pid, WINDOW_INSTANCE, screen?.devicePixelRatio ?? 1);
+    return frames.claim(this.#windowOwner, screen?.devicePixelRatio ?? 1);
   }
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
@@ -186,6 +190,8 @@ export class Browser implements WindowHost {
     const release = await this.#holdBack(window);
     try {
       await this.#createPage(window, placement)
+        // Already now, so that the window doesn't appear with the previous one's bounds and then jump.
+        .then(() => window.applyBounds(placement))
         .then(() => release && withTimeout(SHOW_TIMEOUT_MS, window.isReadyToShow, undefined))
         .finally(release);
       if (!window.isDestroyed) await window.place(placement);
@@ -199,14 +205,9 @@ export class Browser implements WindowHost {
 
   /** Hides the window that opens next, and its provisional titles. Resolves with the function that shows it. */
   async #holdBack(window: BrowserWindow): Promise<(() => Promise<void>) | undefined> {
-    const { pid } = this.#process;
-    if (pid === undefined) return undefined;
     const { host } = new URL(this.#urls.origin);
-    return (await this.#frames)?.holdNext({
-      processId: pid,
-      placeholderTitle: OPENING_TITLE,
-      retitle: title => (title === OPENING_TITLE || title.startsWith(host) ? window.title : title),
-    });
+    const isProvisional = (title: string) => title === OPENING_TITLE || title.startsWith(host);
+    return (await this.#frames)?.holdNext(this.#windowOwner, title => (isProvisional(title) ? window.title : title));
   }
 
   async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {

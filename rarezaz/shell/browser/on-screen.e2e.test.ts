@@ -155,12 +155,13 @@ test.skipIf(!hasScreen)("Chromium's title for a committed page without <title>, 
   const { promise: urlTitle, resolve: onUrlTitle } = Promise.withResolvers<string>();
   const released = vi.fn();
   const { holdNext } = X11Frames.prototype;
-  using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, next) {
-    const retitle = (title: string) => {
-      if (title.includes('localhost')) onUrlTitle(next.retitle(title));
-      return next.retitle(title);
-    };
-    return released.mockImplementation(await holdNext.call(this, { ...next, retitle }));
+  using spy = vi.spyOn(X11Frames.prototype, 'holdNext');
+  spy.mockImplementation(async function (this: X11Frames, owner, retitle) {
+    const release = await holdNext.call(this, owner, title => {
+      if (title.includes('localhost')) onUrlTitle(retitle(title));
+      return retitle(title);
+    });
+    return released.mockImplementation(release);
   });
   shell.createWindow({ title: 'Late', width: 400, height: 300, query: { standalone: '1' }, route: '/app/x' });
   expect(await urlTitle).toBe('Late');
@@ -210,8 +211,7 @@ test.skipIf(!hasScreen).each([
 ])('a window caught $when it is mapped is retitled, and hidden: $isHidden', async ({ when, isHidden }) => {
   const title = `Held ${when}`;
   const frames = await X11Frames.connect();
-  const next = { processId: process.pid, placeholderTitle: 'Placeholder', retitle: () => title };
-  const release = await frames?.holdNext(next);
+  const release = await frames?.holdNext({ processId: process.pid, instance: 'Own' }, () => title);
   const { client, screen } = await promisify(x11.createClient)();
   onTestFinished(() => {
     frames?.close();
@@ -222,7 +222,11 @@ test.skipIf(!hasScreen).each([
   const [{ root }] = screen;
   const [id, foreign, later] = [client.AllocID(), client.AllocID(), client.AllocID()];
   for (const each of [id, foreign, later]) client.CreateWindow(each, root, 0, 0, 100, 100);
-  client.ChangeProperty(0, id, await atom('_NET_WM_PID'), await atom('CARDINAL'), 32, [process.pid]);
+  const [pid, cardinal, wmClass] = await Promise.all([atom('_NET_WM_PID'), atom('CARDINAL'), atom('WM_CLASS')]);
+  const identify = (window: number, processId: number) => {
+    client.ChangeProperty(0, window, pid, cardinal, 32, [processId]);
+    client.ChangeProperty(0, window, wmClass, utf8, 8, Buffer.from('Own\0Test\0'));
+  };
   const setTitle = (window: number, title: string) => {
     for (const property of names) client.ChangeProperty(0, window, property, utf8, 8, Buffer.from(title));
   };
@@ -232,9 +236,11 @@ test.skipIf(!hasScreen).each([
     return vi.waitFor(() => expect(isVisible(title)).toBe(true));
   };
 
-  // A second host starts its windows under the same title.
-  await show(foreign, 'Placeholder');
+  // The window of a second host.
+  identify(foreign, process.pid + 1);
+  await show(foreign, `Foreign ${when}`);
   if (when === 'after') await show(id, 'Early');
+  identify(id, process.pid);
   for (const provisional of ['Placeholder', 'URL']) {
     setTitle(id, provisional);
     // A round trip, so that the title has been set.
@@ -244,7 +250,7 @@ test.skipIf(!hasScreen).each([
   client.MapWindow(id);
   // The window manager handles events in order, so by then it has seen those of the first window.
   await show(later, `Later ${when}`);
-  expect([isVisible(title), isVisible('Placeholder')]).toEqual([!isHidden, true]);
+  expect([isVisible(title), isVisible(`Foreign ${when}`)]).toEqual([!isHidden, true]);
   await release?.();
   await vi.waitFor(() => expect(isVisible(title)).toBe(true));
 });
@@ -253,8 +259,8 @@ test.skipIf(!hasScreen)('with showWhenPainted a window is released only once its
   stopShowTimeout();
   const { holdNext } = X11Frames.prototype;
   const released = vi.fn();
-  using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, next) {
-    return released.mockImplementation(await holdNext.call(this, next));
+  using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, ...args) {
+    return released.mockImplementation(await holdNext.apply(this, args));
   });
   const place = { x: 200, y: 100, width: 400, height: 300 };
   const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });

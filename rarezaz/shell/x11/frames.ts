@@ -18,18 +18,18 @@ export interface X11Frame {
   limit(options: WindowOptions): void;
 }
 
-/** Describes the window that is about to open. */
-export interface NextWindow {
+/** Tells the host's windows from all others. */
+export interface WindowOwner {
   readonly processId: number;
-  /** The title that the browser starts it with. */
-  readonly placeholderTitle: string;
-  /** Returns the title to show in place of one that the browser has set. */
-  retitle(title: string): string;
+  /** The instance name in WM_CLASS. */
+  readonly instance: string;
 }
 
 const { FocusChange, PropertyChange, StructureNotify, SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 /** Predefined atoms. */
-const [ATOM, WM_NAME, WM_CLASS] = [4, 39, 67];
+const [ATOM, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS, WM_CLASS] = [4, 39, 40, 41, 67];
+/** Flags of WM_NORMAL_HINTS. */
+const [USER_POSITION, PROGRAM_POSITION, MIN_SIZE, MAX_SIZE] = [1, 4, 16, 32];
 /** How long to wait for the window manager. */
 const TIMEOUT_MS = 2000;
 const POLL_MS = 15;
@@ -58,12 +58,14 @@ export class X11Frames {
       if (name === 'CreateNotify') client.ChangeWindowAttributes(wid, { eventMask: PropertyChange });
       if (name === 'CreateNotify' || name === 'PropertyNotify') this.#onPropertyChange?.(wid);
       if (name === 'MapNotify') this.#mapWaiters.get(wid)?.();
+      if (name === 'DestroyNotify') {
+        for (const tracked of [this.#frames, this.#unmapped, this.#mapWaiters]) tracked.delete(wid);
+      }
       const frame = this.#frames.get(wid);
       if (!frame) return;
       if (/^(Configure|Map|Unmap)/.test(name)) frame.onChange();
       if (name === 'UnmapNotify') this.#unmapped.add(wid);
       if (name === 'FocusIn' && this.#unmapped.delete(wid)) frame.onRestored();
-      if (name === 'DestroyNotify') for (const tracked of [this.#frames, this.#unmapped]) tracked.delete(wid);
     });
   }
 
@@ -81,24 +83,18 @@ export class X11Frames {
   }
 
   /**
-   * Catches the next window between its creation and its first appearance, keeps it off the screen and corrects its
-   * titles. Resolves, once the window may be opened, with the function that stops this and shows the window.
+   * Catches the next window between its creation and its first appearance, keeps it off the screen, and passes its
+   * titles through `retitle`. Resolves, once the window may be opened, with the function that ends all this.
    */
-  async holdNext({ processId, placeholderTitle, retitle }: NextWindow): Promise<() => Promise<void>> {
+  async holdNext(owner: WindowOwner, retitle: (title: string) => string): Promise<() => Promise<void>> {
     const client = this.#client;
     client.ChangeWindowAttributes(this.#root, { eventMask: SubstructureNotify });
-    const [name, owner, utf8] = await Promise.all([
-      this.#atom('_NET_WM_NAME'),
-      this.#atom('_NET_WM_PID'),
-      this.#atom('UTF8_STRING'),
-      this.#flush(),
-    ]);
+    const [name, utf8] = await Promise.all([this.#atom('_NET_WM_NAME'), this.#atom('UTF8_STRING'), this.#flush()]);
     let caught: { readonly id: number; readonly moveBack: Promise<() => Promise<void>> } | undefined;
     const check = async (id: number) => {
-      const [property, [pid]] = await Promise.all([this.#property(id, name), this.#uint32Property(id, owner)]);
-      const current = String(property);
-      if (current === placeholderTitle && pid === processId) caught ??= { id, moveBack: this.#holdBack(id) };
+      if (!caught && (await this.#isNewWindowOf(owner, id))) caught ??= { id, moveBack: this.#holdBack(id) };
       if (id !== caught?.id) return;
+      const current = String(await this.#property(id, name));
       const title = retitle(current);
       if (title === current) return;
       for (const property of [name, WM_NAME]) client.ChangeProperty(0, id, property, utf8, 8, Buffer.from(title));
@@ -123,18 +119,37 @@ export class X11Frames {
    */
   async #holdBack(id: number): Promise<() => Promise<void>> {
     const client = this.#client;
-    const first = await this.#location(id);
-    if (first?.parent !== this.#root) return async () => {};
+    const mapped = this.#nextMap(id);
+    client.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify });
+    const [first, [flags = 0]] = await Promise.all([this.#location(id), this.#uint32Property(id, WM_NORMAL_HINTS)]);
+    // Chromium sets this flag when it asks for the window to be mapped.
+    if (flags & PROGRAM_POSITION || first?.parent !== this.#root) return async () => {};
     const holder = client.AllocID();
     client.CreateWindow(holder, this.#root, 0, 0, 1, 1);
     client.ReparentWindow(id, holder, first.x, first.y);
     return async () => {
+      // Until then, a window manager that already has the MapRequest may still take the window out of the holder.
+      await withTimeout(TIMEOUT_MS, mapped, undefined);
       const last = await this.#location(id);
-      if (last?.parent === holder) client.ReparentWindow(id, this.#root, last.x, last.y);
-      // If the window manager had just started to manage the window, reparenting it made the manager unmap it.
+      if (last?.parent === holder) {
+        // Makes the window manager forget the window, in case it had just started to manage it.
+        this.#withdraw(id);
+        client.ReparentWindow(id, this.#root, last.x, last.y);
+      }
       client.MapWindow(id);
       client.DestroyWindow(holder);
     };
+  }
+
+  #nextMap(id: number): Promise<void> {
+    return new Promise(resolve => this.#mapWaiters.set(id, resolve));
+  }
+
+  #withdraw(id: number): void {
+    this.#client.UnmapWindow(id);
+    // Without this synthetic event the window manager treats the window as minimized.
+    const event = { name: 'UnmapNotify', event: this.#root, wid: id };
+    this.#client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
   }
 
   /** A window's parent and its position in it, or `undefined` when it has closed. */
@@ -156,24 +171,28 @@ export class X11Frames {
     await this.#property(this.#root, WM_NAME);
   }
 
-  /**
-   * Finds the unclaimed window of that process and WM_CLASS instance. `pixelRatio` converts the sizes in its options to
-   * device pixels.
-   */
-  async claim(processId: number, instance: string, pixelRatio: number): Promise<X11Frame | undefined> {
+  /** Finds the owner's unclaimed window. `pixelRatio` converts the sizes in its options to device pixels. */
+  async claim(owner: WindowOwner, pixelRatio: number): Promise<X11Frame | undefined> {
     const list = await this.#atom('_NET_CLIENT_LIST');
-    const owner = await this.#atom('_NET_WM_PID');
-    const transientFor = await this.#atom('WM_TRANSIENT_FOR');
     // Counts attempts, not elapsed time, so that a blocked event loop doesn't use up the timeout.
     for (let attempt = 0; attempt < TIMEOUT_MS / POLL_MS; attempt++) {
       for (const id of await this.#uint32Property(this.#root, list)) {
-        if (this.#frames.has(id) || (await this.#uint32Property(id, owner))[0] !== processId) continue;
-        if (!String(await this.#property(id, WM_CLASS)).startsWith(instance)) continue;
-        if ((await this.#uint32Property(id, transientFor)).length === 0) return this.#frame(id, pixelRatio);
+        if (await this.#isNewWindowOf(owner, id)) return this.#frame(id, pixelRatio);
       }
       await delay(POLL_MS);
     }
     return undefined;
+  }
+
+  async #isNewWindowOf({ processId, instance }: WindowOwner, id: number): Promise<boolean> {
+    if (this.#frames.has(id)) return false;
+    const read = async (name: string) => this.#uint32Property(id, await this.#atom(name));
+    const [[pid], [transientFor], names] = await Promise.all([
+      read('_NET_WM_PID'),
+      read('WM_TRANSIENT_FOR'),
+      this.#property(id, WM_CLASS),
+    ]);
+    return pid === processId && transientFor === undefined && String(names).startsWith(`${instance}\0`);
   }
 
   close(): void {
@@ -206,18 +225,13 @@ export class X11Frames {
         state = (await this.#uint32Property(id, await this.#atom('_NET_WM_STATE'))).filter(
           each => each !== isMinimized,
         );
-        client.UnmapWindow(id);
-        // Without this synthetic event the window manager treats the window as minimized.
-        const event = { name: 'UnmapNotify', event: this.#root, wid: id };
-        client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
+        this.#withdraw(id);
       },
       show: async () => {
         client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
-        const { promise: mapped, resolve } = Promise.withResolvers<void>();
-        this.#mapWaiters.set(id, resolve);
+        const mapped = this.#nextMap(id);
         client.MapWindow(id);
         await withTimeout(TIMEOUT_MS, mapped, undefined);
-        this.#mapWaiters.delete(id);
       },
       // Fails only when the window has closed.
       limit: options => void this.#applyLimits(id, options, pixelRatio).catch(() => {}),
@@ -229,16 +243,12 @@ export class X11Frames {
   async #applyLimits(id: number, options: WindowOptions, pixelRatio: number): Promise<void> {
     const { width, height, resizable = true, minimizable = true, maximizable = true } = options;
     const { minWidth = 0, minHeight = 0 } = options;
-    const [hints, hintsType, motif] = await Promise.all(
-      ['WM_NORMAL_HINTS', 'WM_SIZE_HINTS', '_MOTIF_WM_HINTS'].map(this.#atom),
-    );
-    if (!hints || !hintsType || !motif) return;
+    const motif = await this.#atom('_MOTIF_WM_HINTS');
 
-    const sizes = [...(await this.#uint32Property(id, hints))];
+    const sizes = [...(await this.#uint32Property(id, WM_NORMAL_HINTS))];
     sizes.length = 18;
-    const [PLACED, MIN, MAX] = [1, 16, 32];
-    // Without PLACED, the window manager repositions the window each time it is shown.
-    sizes[0] = (sizes[0] ?? 0) | PLACED | MIN | (resizable ? 0 : MAX);
+    // Without USER_POSITION, the window manager repositions the window each time it is shown.
+    sizes[0] = (sizes[0] ?? 0) | USER_POSITION | MIN_SIZE | (resizable ? 0 : MAX_SIZE);
     const inPixels = (length: number): number => Math.round(length * pixelRatio);
     const minSize = [inPixels(resizable ? minWidth : width), inPixels(resizable ? minHeight : height)] as const;
     [sizes[5], sizes[6]] = minSize;
@@ -246,8 +256,8 @@ export class X11Frames {
     this.#client.ChangeProperty(
       0,
       id,
-      hints,
-      hintsType,
+      WM_NORMAL_HINTS,
+      WM_SIZE_HINTS,
       32,
       Array.from(sizes, size => size ?? 0),
     );
