@@ -255,16 +255,16 @@ test.skipIf(!hasScreen).each([
   await vi.waitFor(() => expect(isVisible(title)).toBe(true));
 });
 
-test.skipIf(!hasScreen)('with showWhenPainted a window is released only once its page has content', async () => {
+test.skipIf(!hasScreen)('with showWhenPainted a window is released with content and at its own size', async () => {
   stopShowTimeout();
   const { holdNext } = X11Frames.prototype;
   const released = vi.fn();
   using _spy = vi.spyOn(X11Frames.prototype, 'holdNext').mockImplementation(async function (this: X11Frames, ...args) {
     return released.mockImplementation(await holdNext.apply(this, args));
   });
-  const place = { x: 200, y: 100, width: 400, height: 300 };
+  const place = { x: 200, y: 100, width: 430, height: 330 };
   const window = host.shell.createWindow({ ...place, title: 'Unpainted', showWhenPainted: true });
-  await window.page.executeScript('document.title');
+  await window.page.executeScript('new Promise(done => setInterval(() => innerWidth === 430 && done(), 10))');
   expect(released).not.toHaveBeenCalled();
   await window.page.executeScript('document.body.append("content")');
   await vi.waitFor(() => expect([isVisible('Unpainted'), window.isPlaced, window.bounds]).toEqual([true, true, place]));

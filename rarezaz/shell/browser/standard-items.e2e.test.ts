@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
@@ -57,12 +58,15 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
     }
   });
 
-  test('open and close DevTools, whose window is not mistaken for the next one', async () => {
+  test('open and close DevTools, whose window shows no URL and is not mistaken for the next one', async () => {
     const devTools = () => desktop.findWindows('--name', '^DevTools');
     await choose('toggleDeveloperTools');
     await expect.poll(devTools).toHaveLength(1);
     const next = open('Next');
     await expect.poll(() => String(next.frameId)).toBe(await desktop.activate('Next'));
+    // DevTools sets its title when it has loaded, for which there is no event.
+    await delay(3000);
+    expect(await desktop.findWindows('--name', 'localhost')).toEqual([]);
     // Not through the menu, which closes when DevTools finishes loading and takes the focus once more.
     window.toggleDevTools();
     await expect.poll(devTools).toEqual([]);
