@@ -58,6 +58,8 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
     // Suppresses the warning bar about unsupported flags.
     '--test-type',
     ...QUIET_FLAGS,
+    // One process less to start. Elsewhere that process has a sandbox, which is worth more.
+    ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     ...(isHeadless ? ['--headless'] : []),
     // Prefer X11 over Wayland: only there can a program position, hide and constrain its windows.
     ...(!isHeadless && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
