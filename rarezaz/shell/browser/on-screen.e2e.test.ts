@@ -61,7 +61,7 @@ test.skipIf(!hasScreen)('windows have no browser UI and open at the requested bo
   const sizeOfPage = '[innerWidth, innerHeight]';
   await vi.waitFor(async () => expect(await first.page.executeScript(sizeOfPage)).toEqual([700, 500]));
   await vi.waitFor(async () => expect(await second.page.executeScript(sizeOfPage)).toEqual([500, 400]));
-  await vi.waitFor(() => expect(second.bounds).toEqual(place));
+  await vi.waitFor(() => expect([second.isPlaced, second.bounds]).toEqual([true, place]));
   await vi.waitFor(async () => expect(await desktopTitle(first)).toBe('Fürst'));
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
 

@@ -30,11 +30,18 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
     host.shell.menus.setApplicationMenu([{ type: 'submenu', label: 'View', items: [{ type: 'standard', role }] }]);
     // Chromium drops keys until the first paint.
     await window.hasPainted;
-    await desktop.activate('Menus');
-    await expect.poll(() => run('document.hasFocus()')).toBe(true);
-    await desktop.xdotool('key', 'F10');
-    await expect.poll(() => run('document.activeElement.localName')).toBe('kivo-menus');
-    await desktop.xdotool('key', 'Return');
+    using closed = vi.spyOn(window.menus, 'onMenuClosed');
+    // A late resize or blur from the previous step dismisses the menu, as it should.
+    while (closed.mock.lastCall?.[0].choice === undefined) {
+      closed.mockClear();
+      await desktop.activate('Menus');
+      await expect.poll(() => run('document.hasFocus()')).toBe(true);
+      await desktop.xdotool('key', 'F10');
+      const isOpen = () => run('document.activeElement.localName === "kivo-menus"');
+      await expect.poll(async () => (await isOpen()) || closed.mock.calls.length > 0).toBe(true);
+      await desktop.xdotool('key', 'Return');
+      await vi.waitFor(() => expect(closed).toHaveBeenCalled());
+    }
   }
 
   test('zoom the page', async () => {
