@@ -179,11 +179,11 @@ test.skipIf(!hasScreen)("a window that a stalled host can't rename doesn't show 
   let visible: boolean[] = [];
   const { inject } = PageScripts.prototype;
   using _inject = vi.spyOn(PageScripts.prototype, 'inject').mockImplementation(function (this: PageScripts, ...args) {
-    // Blocks the event loop until a second after the window has appeared.
-    spawnSync('xdotool', ['search', '--sync', '--onlyvisible', '--name', '^_/Kivo$', 'sleep', '1'], {
-      timeout: 30_000,
-    });
-    visible = [isVisible('^_/Kivo$'), isVisible('localhost')];
+    // Blocks the event loop until a second after the window has appeared. A search fails if any window closes meanwhile.
+    let hasAppeared = false;
+    for (let attempt = 0; attempt < 2000 && !hasAppeared; attempt++) hasAppeared = isVisible('^_/Kivo$');
+    spawnSync('sleep', ['1']);
+    visible = [hasAppeared, isVisible('localhost')];
     inject.apply(this, args);
   });
   const { page } = stalled.shell.createWindow({ title: 'Stalled', width: 400, height: 300 });
