@@ -90,7 +90,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly #guards = new Map<ExecutionContext, Session>();
   readonly #firstTitle = Promise.withResolvers<void>();
   readonly #firstPaint = Promise.withResolvers<void>();
-  readonly #closed = Promise.withResolvers<void>();
   #resolveSession: (session: Session) => void = () => {};
   #attachedSession: Session | undefined;
   #windowId: number | undefined;
@@ -117,13 +116,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     return this.#firstPaint.promise;
   }
 
-  /**
-   * Resolves when there is no reason left to keep a new window off the screen. Until its page has a title, Chromium
-   * titles it with the page's URL.
-   */
-  get isReadyToShow(): Promise<void> {
-    const ready = this.options.showWhenPainted ? this.hasPainted : this.#firstTitle.promise;
-    return Promise.race([ready, this.#closed.promise]);
+  /** Resolves once the page has a title (with `showWhenPainted`, its first paint), or the window has closed. */
+  async whenReadyToShow(): Promise<void> {
+    if (this.isDestroyed) return;
+    const closed = new Promise<void>(resolve => this.on('closed', resolve));
+    await Promise.race([this.options.showWhenPainted ? this.hasPainted : this.#firstTitle.promise, closed]);
   }
 
   get bounds(): Bounds {
@@ -159,13 +156,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Applies the requested bounds, which Chromium doesn't always honour. Move and resize events start afterwards. */
   async place(requested: Placement): Promise<void> {
     this.#frame = await this.#host.claimFrame();
-    // Subscribe first: the window manager may still move the window while its bounds are read.
-    if (this.#frame) this.#frame.onChange = () => void this.#readBounds();
-    // Chromium gives the page of a restored window no keyboard focus until it is clicked.
-    if (this.#frame) this.#frame.onRestored = () => this.focus();
-    // Chromium activated the window while it was held back, where the window manager couldn't see it.
-    if (this.#frame) this.focus();
-    this.#frame?.limit(this.options);
+    if (this.#frame) {
+      // Subscribe first: the window manager may still move the window while its bounds are read.
+      this.#frame.onChange = () => void this.#readBounds();
+      // Chromium gives the page of a restored window no keyboard focus until it is clicked.
+      this.#frame.onRestored = () => this.focus();
+      // Chromium activated the window while it was held back, where the window manager couldn't see it.
+      this.focus();
+      this.#frame.limit(this.options);
+    }
     await this.applyBounds(requested);
     this.isPlaced = true;
   }
@@ -391,7 +390,6 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.isDestroyed = true;
     this.isVisible = false;
     this.isFocused = false;
-    this.#closed.resolve();
     this.emit('closed');
   }
 }

@@ -190,9 +190,9 @@ export class Browser implements WindowHost {
     const release = await this.#holdBack(window);
     try {
       await this.#createPage(window, placement)
-        // Already now, so that the window doesn't appear with the previous one's bounds and then jump.
+        // Before the release, or the window would appear with the previous one's bounds and then jump.
         .then(() => window.applyBounds(placement))
-        .then(() => release && withTimeout(SHOW_TIMEOUT_MS, window.isReadyToShow, undefined))
+        .then(() => release && withTimeout(SHOW_TIMEOUT_MS, window.whenReadyToShow(), undefined))
         .finally(release);
       if (!window.isDestroyed) await window.place(placement);
     } catch (error) {
@@ -203,7 +203,7 @@ export class Browser implements WindowHost {
     for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
   }
 
-  /** Hides the window that opens next, and its provisional titles. Resolves with the function that shows it. */
+  /** Hides the next window and replaces Chromium's URL-based titles. Resolves with the function that shows it. */
   async #holdBack(window: BrowserWindow): Promise<(() => Promise<void>) | undefined> {
     const { host } = new URL(this.#urls.origin);
     const isProvisional = (title: string) => title === OPENING_TITLE || title.startsWith(host);

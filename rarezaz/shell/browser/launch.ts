@@ -20,7 +20,7 @@ export const WINDOW_INSTANCE = 'Kivo';
  * process, but Chromium would put it in the window's title.
  */
 export const OPENING_URL = `file:///${WINDOW_INSTANCE}`;
-/** Chromium's title for such a window until its page commits: "<host>_<path>". */
+/** Chromium's title for such a window until its page commits: "<hostname>_<path>". */
 export const OPENING_TITLE = `_/${WINDOW_INSTANCE}`;
 
 export const UNUSED_FEATURES = [
@@ -58,7 +58,7 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
     // Suppresses the warning bar about unsupported flags.
     '--test-type',
     ...QUIET_FLAGS,
-    // One process less to start. Elsewhere that process has a sandbox, which is worth more.
+    // Saves starting the network service's process. Linux only, where that process isn't sandboxed anyway.
     ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     ...(isHeadless ? ['--headless'] : []),
     // Prefer X11 over Wayland: only there can a program position, hide and constrain its windows.
