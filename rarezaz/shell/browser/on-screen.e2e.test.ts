@@ -205,10 +205,7 @@ function stopShowTimeout(): void {
 const isVisible = (title: string) => spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]).status === 0;
 
 // With a window of the test's own: Chromium may map its window before a busy host has caught it.
-test.skipIf(!hasScreen).each([
-  { when: 'before', isHidden: true },
-  { when: 'after', isHidden: false },
-])('a window caught $when it is mapped is retitled, and hidden: $isHidden', async ({ when, isHidden }) => {
+test.skipIf(!hasScreen).each(['before', 'after'])('a window caught %s it is mapped shows on release', async when => {
   const title = `Held ${when}`;
   const frames = await X11Frames.connect();
   const release = await frames?.holdNext({ processId: process.pid, instance: 'Own' }, () => title);
@@ -247,10 +244,10 @@ test.skipIf(!hasScreen).each([
     await promisify(client.QueryTree.bind(client))(id);
     await vi.waitFor(async () => expect(await desktopTitle({ frameId: id })).toBe(title));
   }
-  client.MapWindow(id);
+  if (when === 'before') client.MapWindow(id);
   // The window manager handles events in order, so by then it has seen those of the first window.
   await show(later, `Later ${when}`);
-  expect([isVisible(title), isVisible(`Foreign ${when}`)]).toEqual([!isHidden, true]);
+  await vi.waitFor(() => expect([isVisible(title), isVisible(`Foreign ${when}`)]).toEqual([false, true]));
   await release?.();
   await vi.waitFor(() => expect(isVisible(title)).toBe(true));
 });

@@ -115,21 +115,32 @@ export class X11Frames {
    * Moves a window into an unmapped parent, and resolves with the function that moves it back. There the window manager
    * doesn't see it, while Chromium considers it shown and paints it, which it wouldn't do for an unmapped window.
    *
-   * When the window manager was faster, it keeps the window: taking it away would flicker, and can leave it unmapped.
+   * A window that the window manager gets first is withdrawn instead: reparenting a managed window can leave it unmapped.
    */
   async #holdBack(id: number): Promise<() => Promise<void>> {
     const client = this.#client;
-    const mapped = this.#nextMap(id);
-    client.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify });
-    const [first, [flags = 0]] = await Promise.all([this.#location(id), this.#uint32Property(id, WM_NORMAL_HINTS)]);
-    // Chromium sets this flag when it asks for the window to be mapped.
-    if (flags & PROGRAM_POSITION || first?.parent !== this.#root) return async () => {};
     const holder = client.AllocID();
     client.CreateWindow(holder, this.#root, 0, 0, 1, 1);
-    client.ReparentWindow(id, holder, first.x, first.y);
+    const mapped = Promise.withResolvers<void>();
+    let withdrawal: Promise<void> | undefined;
+    const onMapped = () => {
+      mapped.resolve();
+      withdrawal = this.#location(id).then(now => {
+        if (now?.isMapped && now.parent !== holder) this.#withdraw(id);
+      });
+    };
+    this.#mapWaiters.set(id, onMapped);
+    client.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify });
+    const [first, [flags = 0]] = await Promise.all([this.#location(id), this.#uint32Property(id, WM_NORMAL_HINTS)]);
+    // Chromium sets this flag just before its MapWindow request.
+    const isMapRequested = flags & PROGRAM_POSITION;
+    if (first?.isMapped) onMapped();
+    else if (first?.parent === this.#root && !isMapRequested) client.ReparentWindow(id, holder, first.x, first.y);
     return async () => {
       // Until then, a window manager that already has the MapRequest may still take the window out of the holder.
-      await withTimeout(TIMEOUT_MS, mapped, undefined);
+      await withTimeout(TIMEOUT_MS, mapped.promise, undefined);
+      this.#mapWaiters.delete(id);
+      await withdrawal;
       const last = await this.#location(id);
       if (last?.parent === holder) {
         // Makes the window manager forget the window, in case it had just started to manage it.
@@ -141,10 +152,6 @@ export class X11Frames {
     };
   }
 
-  #nextMap(id: number): Promise<void> {
-    return new Promise(resolve => this.#mapWaiters.set(id, resolve));
-  }
-
   #withdraw(id: number): void {
     this.#client.UnmapWindow(id);
     // Without this synthetic event the window manager treats the window as minimized.
@@ -152,15 +159,16 @@ export class X11Frames {
     this.#client.SendEvent(this.#root, false, SubstructureNotify | SubstructureRedirect, event);
   }
 
-  /** A window's parent and its position in it, or `undefined` when it has closed. */
+  /** A window's parent, position and map state, or `undefined` when it has closed. */
   async #location(id: number) {
     const client = this.#client;
     try {
-      const [{ parent }, { xPos: x, yPos: y }] = await Promise.all([
+      const [{ parent }, { xPos: x, yPos: y }, { mapState }] = await Promise.all([
         promisify(client.QueryTree.bind(client))(id),
         promisify(client.GetGeometry.bind(client))(id),
+        promisify(client.GetWindowAttributes.bind(client))(id),
       ]);
-      return { parent, x, y };
+      return { parent, x, y, isMapped: mapState !== 0 };
     } catch {
       return undefined;
     }
@@ -229,7 +237,7 @@ export class X11Frames {
       },
       show: async () => {
         client.ChangeProperty(0, id, await this.#atom('_NET_WM_STATE'), ATOM, 32, state);
-        const mapped = this.#nextMap(id);
+        const mapped = new Promise<void>(resolve => this.#mapWaiters.set(id, resolve));
         client.MapWindow(id);
         await withTimeout(TIMEOUT_MS, mapped, undefined);
       },

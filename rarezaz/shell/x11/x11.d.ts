@@ -43,6 +43,7 @@ declare module 'x11' {
     CreateWindow(window: number, parent: number, x: number, y: number, width: number, height: number): void;
     DestroyWindow(window: number): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
+    GetWindowAttributes(window: number, callback: Callback<{ readonly mapState: number }>): void;
     QueryTree(window: number, callback: Callback<{ readonly parent: number }>): void;
     GetGeometry(window: number, callback: Callback<{ readonly xPos: number; readonly yPos: number }>): void;
     GetImage(
