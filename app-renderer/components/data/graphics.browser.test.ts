@@ -116,6 +116,19 @@ test.each([
   await expect.poll(() => stage.page.locator('.leaflet-tile').last().getAttribute('src')).toBe(`data:,${zoom}`);
 });
 
+test('with reduced motion a map moves and zooms at once', async () => {
+  const { page } = stage;
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await stage.showNodes([{ type: 'Map', tiles: 'data:,{z}', center: '48.85, 2.35', zoom: 5 }]);
+  const map = page.locator('.leaflet-container');
+  const pane = page.locator('.leaflet-map-pane');
+  await map.press('ArrowRight');
+  expect(await pane.evaluate(({ style }) => style.transform)).toBe('translate3d(-80px, 0px, 0px)');
+  await map.press('+');
+  expect(await page.locator('.leaflet-tile').last().getAttribute('src')).toBe('data:,6');
+  await page.emulateMedia({ reducedMotion: null });
+});
+
 test('a map that gets its data while hidden fits its view once it is shown', async () => {
   const root = stage.page.locator('#root');
   await root.evaluate(element => element.toggleAttribute('hidden'));

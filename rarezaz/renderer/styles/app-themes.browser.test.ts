@@ -78,17 +78,3 @@ test('an app’s fonts apply to its text and headings, with the system fonts as 
   expect(text).toBe(`Inter, ui-sans-serif, system-ui, sans-serif, ${system}`);
   expect(heading).toBe(`Inter, ui-sans-serif, system-ui, sans-serif, ${text}`);
 });
-
-test('reduced motion stops the animations of elements and of their pseudo-elements', async () => {
-  await opened.page.addStyleTag({
-    content: '@layer kivo-design { i, i::before, i::after { animation: spin 2s infinite } }',
-  });
-  await opened.page.emulateMedia({ reducedMotion: 'reduce' });
-  const counts = await opened.page.evaluate(() => {
-    const scope = document.body.appendChild(document.createElement('div'));
-    scope.className = 'app-theme-scope';
-    const element = scope.appendChild(document.createElement('i'));
-    return [null, '::before', '::after'].map(pseudo => getComputedStyle(element, pseudo).animationIterationCount);
-  });
-  expect(counts).toEqual(['1', '1', '1']);
-});

@@ -160,6 +160,27 @@ test.each([
   await stage.page.mouse.up();
 });
 
+test.each([
+  ['a web page', WEB_SAMPLE],
+  ['a desktop window with an open dialog', desktopSample(DESKTOP_CONTENT.padded)],
+])('with reduced motion, every animation and transition of %s ends at once', async (_, children) => {
+  const timings = async () => {
+    const found = new Set<string>();
+    for (const pseudo of ['', '::before', '::after']) {
+      for (const property of ['animation-duration', 'animation-iteration-count', 'transition-duration'])
+        for (const value of await stage.computed(`.app-theme-scope *${pseudo}`, property)) found.add(value);
+    }
+    return [...found];
+  };
+  await stage.showSample({ target: 'rarezaz', theme: { preset: 'default', design: 'terminal' } }, children, {
+    sheet: 'sm',
+  });
+  await stage.page.locator('.kivo-hero-drift, .kivo-modal').waitFor();
+  expect((await timings()).length).toBeGreaterThan(3);
+  await stage.page.emulateMedia({ reducedMotion: 'reduce' });
+  expect(await timings()).toEqual(['1e-05s', '1']);
+});
+
 test('a clipped button shows its focus ring, and ornaments stay out of accessible names', async () => {
   const button = stage.page.getByRole('button', { name: 'Timetable', exact: true });
   await show({ design: 'sporty' });

@@ -2,6 +2,7 @@
 import 'leaflet/dist/leaflet.css';
 import './map.css';
 import L from 'leaflet';
+import { prefersReducedMotion } from '#app-renderer/values/motion.ts';
 import { textOf } from '#base/records.ts';
 import { MAP_TILE_HOST } from '#rarezaz/shared/product.ts';
 import { boundsPoints, type MapData, type MapItem, resolveMapColor } from './map-data.ts';
@@ -17,6 +18,17 @@ const ATTRIBUTION =
   '&copy; <a href="https://www.openstreetmap.org/copyright" target="_blank" rel="noopener noreferrer">OpenStreetMap</a> contributors';
 const FALLBACK_PRIMARY = 'hsl(239 84% 67%)';
 
+/** A map that never moves by itself: not after a key press, a click on its controls, or a drag. */
+class StillMap extends L.Map {
+  constructor(element: HTMLElement, options: L.MapOptions) {
+    super(element, { ...options, zoomAnimation: false, fadeAnimation: false, inertia: false });
+  }
+
+  override panBy(offset: L.PointExpression, options?: L.PanOptions): this {
+    return super.panBy(offset, { ...options, animate: false });
+  }
+}
+
 /** An interactive map in an element. */
 export class MapView {
   readonly #map: L.Map;
@@ -27,7 +39,10 @@ export class MapView {
   #pending: MapData | undefined;
 
   constructor(element: HTMLElement, { tiles, onItemClick }: MapViewOptions) {
-    const map = L.map(element, { scrollWheelZoom: true, worldCopyJump: true });
+    const map = new (prefersReducedMotion() ? StillMap : L.Map)(element, {
+      scrollWheelZoom: true,
+      worldCopyJump: true,
+    });
     try {
       map.attributionControl.setPrefix(false);
       L.tileLayer(tiles || DEFAULT_TILES, { attribution: ATTRIBUTION, maxZoom: 19 }).addTo(map);

@@ -59,6 +59,15 @@ test.each([
   expect(new URL(stage.page.url()).hash).toBe('');
 });
 
+test('with reduced motion a link jumps to its anchor', async () => {
+  const { page } = stage;
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const lines = Array.from({ length: 100 }, () => ({ type: 'Text', content: 'Line' }));
+  await showSite({ type: 'Link', label: 'Prices', to: '#prices' }, ...lines);
+  await link('Prices').press('Enter');
+  expect(await page.locator('#prices').evaluate(section => section.getBoundingClientRect().y < innerHeight)).toBe(true);
+});
+
 test.each(['Navbar', 'SideNav'])(
   'a narrow %s collapses its links, and navigation moves the focus to the page',
   async type => {

@@ -1,0 +1,2 @@
+/** For movements by script. The stylesheet stops all others. */
+export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
