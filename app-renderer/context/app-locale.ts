@@ -1,8 +1,8 @@
 import { createContext, useContext } from 'react';
+import { decodeUrlText } from '#base/url-text.ts';
 import { lookupSupported } from '#i18n/locales.ts';
 import { displayLanguage } from '#platform/agent/locale-steer.ts';
 import type { AppI18n } from '#platform/dsl/document/app-meta.ts';
-import { decodeUrlText } from '#platform/runtime/transport/asset-ref.ts';
 
 /** The locale of a running app. Resolved from the host's locale, but may be one that the host doesn't support. */
 export interface AppLocale {

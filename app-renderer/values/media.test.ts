@@ -30,6 +30,7 @@ test('uploaded files are resolved through transport.fileUrl where it exists', ()
     expect(assetSrc(desktop, { src: other })).toBe(other);
   }
   expect(assetSrc(desktop, { asset: 'a b.png', src })).toBe('/api/apps/my%20app/asset/a%20b.png?v=v1');
+  expect(assetSrc(web, { asset: '🎂'.charAt(0) })).toBe('/api/apps/my%20app/asset/%EF%BF%BD?v=v1');
 });
 
 test('a generated cover depends only on the title', () => {

@@ -1,5 +1,5 @@
+import { decodeUrlText } from '#base/url-text.ts';
 import { type RuntimeInfo, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
-import { decodeUrlText } from '#platform/runtime/transport/asset-ref.ts';
 import { browserRuntimeTransport } from '#platform/runtime/transport/browser-transport.ts';
 
 /** A node's reference to a media file. `asset` takes precedence over `src`. */

@@ -155,8 +155,8 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
       return () => void others.delete(subscription);
     },
     assetUrl(appId, name, versionId) {
-      const version = versionId ? `?v=${encodeURIComponent(versionId)}` : '';
-      return `kivo-asset://app/${encodeURIComponent(appId)}/${encodeURIComponent(name)}${version}`;
+      const encode = (text: string) => encodeURIComponent(text.toWellFormed());
+      return `kivo-asset://app/${encode(appId)}/${encode(name)}${versionId ? `?v=${encode(versionId)}` : ''}`;
     },
     isStandalone: () => new URLSearchParams(location.search).get('standalone') === '1',
     pathForFile: file => paths.get(file) ?? '',

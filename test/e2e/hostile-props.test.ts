@@ -18,6 +18,7 @@ const ATTACKS = {
   "the host's origin as a path": '/#/build/other',
   "a route of the host's": '#/build/other',
   markup: MARKUP,
+  'half an emoji': '🎂'.charAt(0),
   'url(…)': `url(javascript:${SCRIPT}); background: url("data:image/svg+xml,<svg onload='${SCRIPT}'/>")`,
 };
 

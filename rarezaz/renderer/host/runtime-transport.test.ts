@@ -35,6 +35,7 @@ test('uploads files as bytes, and grants the app read access to local files it w
     ['rarezaz.grantPaths', { appId: 'app', paths: ['/home/local.txt'] }],
   ]);
   expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a b', fileId: '1/2' })).toBe('kivo-asset://file/a%20b/1%2F2');
+  expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a', fileId: '\ud83c' })).toBe('kivo-asset://file/a/%EF%BF%BD');
 });
 
 test("the Builder's preview runs operations as the simulated viewer", async () => {

@@ -1,3 +1,4 @@
+import { encodeUrlText } from '#base/url-text.ts';
 import {
   type AgentStreamItem,
   type AiStreamFrame,
@@ -36,7 +37,7 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
     }),
 
   assetUrl: ({ appId, name, versionId }) => getRarezazBridge().assetUrl(appId, name, versionId),
-  fileUrl: ({ appId, fileId }) => `${ASSET_PROTOCOL}://file/${encodeURIComponent(appId)}/${encodeURIComponent(fileId)}`,
+  fileUrl: ({ appId, fileId }) => `${ASSET_PROTOCOL}://file/${encodeUrlText(appId)}/${encodeUrlText(fileId)}`,
 
   pathForFile(file, { appId } = {}) {
     const path = getRarezazBridge().pathForFile(file);

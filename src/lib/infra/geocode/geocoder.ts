@@ -5,6 +5,7 @@ import { eq } from 'drizzle-orm';
 import { clamp } from '#base/clamp.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { parseJson } from '#base/records.ts';
+import { encodeUrlText } from '#base/url-text.ts';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import { db } from '../db/db.ts';
 import { geocodeCache } from '../db/schema.ts';
@@ -77,7 +78,7 @@ export class Geocoder {
   }
 
   async #query({ baseUrl, key, provider }: Upstream, query: string, language: string): Promise<GeocodeMatch[]> {
-    const queryString = `q=${encodeURIComponent(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
+    const queryString = `q=${encodeUrlText(query)}&limit=${MAX_LIMIT}&accept-language=${encodeURIComponent(language)}`;
     const withKey = key ? `&key=${encodeURIComponent(key)}` : '';
     const response = await this.#throttledFetch(`${baseUrl}/search?format=json&${queryString}${withKey}`);
     const { ok, status } = response;

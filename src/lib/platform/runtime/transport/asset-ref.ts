@@ -1,3 +1,5 @@
+import { decodeUrlText, encodeUrlText } from '#base/url-text.ts';
+
 /** A parsed "asset:name" reference, optionally with a download file name. */
 export interface AssetRef {
   name: string;
@@ -18,15 +20,6 @@ export function parseAssetRef(text: string): AssetRef | null {
   return downloadAs === '' ? null : { name, downloadAs };
 }
 
-/** Decodes percent-encoding. Returns '' if it is malformed. */
-export function decodeUrlText(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return '';
-  }
-}
-
 export function withDownloadName(url: string, name: string | null | undefined): string {
-  return name ? `${url}${url.includes('?') ? '&' : '?'}${QUERY}${encodeURIComponent(name)}` : url;
+  return name ? `${url}${url.includes('?') ? '&' : '?'}${QUERY}${encodeUrlText(name)}` : url;
 }

@@ -1,4 +1,5 @@
 import { fieldAt, ownField } from '#base/records.ts';
+import { encodeUrlText } from '#base/url-text.ts';
 import { readRefusal, refusedTurn } from './service-refusal.ts';
 import { readAgentEvents, readAiFrames } from './text-stream.ts';
 import {
@@ -75,8 +76,8 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
     assetUrl({ appId, name, versionId, cdnAssetUrls }) {
       const direct = versionId ? ownField(cdnAssetUrls, name) : undefined;
       if (direct) return direct;
-      const path = `/api/apps/${encodeURIComponent(appId)}/asset/${encodeURIComponent(name)}`;
-      return versionId ? `${path}?v=${encodeURIComponent(versionId)}` : path;
+      const path = `/api/apps/${encodeUrlText(appId)}/asset/${encodeUrlText(name)}`;
+      return versionId ? `${path}?v=${encodeUrlText(versionId)}` : path;
     },
   };
 }
