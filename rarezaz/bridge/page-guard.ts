@@ -59,6 +59,9 @@ export function installPageGuard(settings: GuardSettings): void {
       return false;
     // Full screen, zoom and close are standard in every desktop program.
     if (key === 'F11' || (command && /^[-_=+0w]$/.test(key))) return false;
+    // These open a context menu, or a field's list.
+    const combination = `${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key}`;
+    if (!ctrlKey && !metaKey && /^(Shift\+F10|F4|Alt\+Arrow(Up|Down))$/.test(combination)) return false;
     if (/^F\d+$/.test(key) || key.startsWith('Browser')) return true;
     if (key === 'Escape') return shiftKey;
     if (/^(Arrow|Home|End|Page|Backspace|Delete|Insert)/.test(key)) {

@@ -295,6 +295,36 @@ describe('a window', () => {
     expect(pressed).toEqual([{ ...plain, type: 'keyDown', key: 'K', control: true, shift: true }]);
   });
 
+  test("keeps the browser's commands from its page, but not the keys that open a menu or a list", async () => {
+    const window = await open();
+    await run(
+      window,
+      `document.body.innerHTML = '<button>Here</button>'; document.querySelector('button').focus();
+       addEventListener('contextmenu', event => received.push(event.target.textContent));
+       addEventListener('keydown', event => setTimeout(() => event.defaultPrevented || received.push(event.key)))`,
+    );
+    const session = await window.session;
+    const [ALT, CONTROL, SHIFT] = [1, 2, 8];
+    const blocked = [
+      ['F1', 112],
+      ['F5', 116],
+      ['F5', 116, SHIFT],
+      ['F4', 115, CONTROL],
+      ['ArrowLeft', 37, ALT],
+    ] as const;
+    const allowed = [
+      ['F10', 121, SHIFT],
+      ['ContextMenu', 93],
+      ['F4', 115],
+      ['ArrowDown', 40, ALT],
+    ] as const;
+    for (const [key, windowsVirtualKeyCode, modifiers = 0] of [...blocked, ...allowed]) {
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode });
+    }
+    const received = () => run(window, 'return received');
+    await expect.poll(received).toEqual(['Here', 'F10', 'Here', 'ContextMenu', 'F4', 'ArrowDown']);
+  });
+
   test('knows the local path of chosen and dropped files when the page handles them', async () => {
     const file = join(host.folder, 'häß lich.txt');
     writeFileSync(file, 'x');
