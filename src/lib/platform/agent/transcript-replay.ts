@@ -18,7 +18,7 @@ export interface AssistantUiMessage {
   readonly role: 'assistant';
   readonly text: string;
   readonly blocks: readonly TranscriptBlock[];
-  readonly tools: readonly { readonly name: string; readonly isError?: boolean }[];
+  readonly tools: readonly { readonly name: string; readonly isError?: boolean | undefined }[];
   readonly status: 'done';
 }
 

@@ -100,7 +100,7 @@ export interface AgentMessage {
 
 export interface AgentTool {
   readonly name: string;
-  readonly isError?: boolean;
+  readonly isError?: boolean | undefined;
 }
 
 /** Work in progress. */

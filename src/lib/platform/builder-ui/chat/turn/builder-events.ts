@@ -1,5 +1,6 @@
 // The events of a Builder turn, and the pure reducer that applies them.
 import { z } from 'zod';
+import { lenient } from '#base/tolerant-schema.ts';
 import {
   answerQuestionBlock,
   appendQuestionBlock,
@@ -9,16 +10,10 @@ import {
   setLastToolResult,
   type TranscriptBlock,
 } from '#platform/agent/transcript-blocks.ts';
+import { AnswersSchema, QuestionsSchema } from '#platform/agent/transcript-schema.ts';
 import type { TokenStats } from '#rarezaz/shared/builder.ts';
 import { type Usage, UsageSchema, usageToStats } from '#rarezaz/shared/token-stats.ts';
-import {
-  AnswersSchema,
-  type AssistantChatItem,
-  lenient,
-  pauseCodeOf,
-  QuestionsSchema,
-  streamingItem,
-} from './chat-items.ts';
+import { type AssistantChatItem, pauseCodeOf, streamingItem } from './chat-items.ts';
 
 /** Everything known about one turn from its events so far. */
 export interface TurnState {

@@ -1,6 +1,8 @@
 // The messages of the Builder chat, and how they are read from the history that the service replays.
 import { z } from 'zod';
+import { lenient, lenientList } from '#base/tolerant-schema.ts';
 import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
+import { BlockSchema, ToolCallSchema } from '#platform/agent/transcript-schema.ts';
 
 export type BuilderChatItem = UserChatItem | AssistantChatItem;
 
@@ -49,63 +51,22 @@ export const answeredPrompts = (items: readonly BuilderChatItem[]): BuilderChatI
     return item.role === 'user' && reply?.role === 'assistant' && reply.blocks.length > 0;
   });
 
-/** Skips invalid entries, so that one entry from a newer service doesn't hide all the others. */
-const validEntries = <Entry>(entry: z.ZodType<Entry>) =>
-  z
-    .array(z.unknown())
-    .transform(list => list.flatMap(value => entry.safeParse(value).data ?? []))
-    .catch([]);
-
-/** A missing, null or mistyped field reads as absent. */
-export const lenient = <Value>(field: z.ZodType<Value>) => field.optional().catch(undefined);
-
 const AttachmentSchema = z.object({ id: z.string(), name: z.string(), mimeType: lenient(z.string()) });
 export type ChatAttachment = z.infer<typeof AttachmentSchema>;
-
-export const QuestionsSchema = validEntries(
-  z.object({
-    question: z.string(),
-    header: lenient(z.string()),
-    options: validEntries(z.object({ label: z.string(), description: lenient(z.string()) })),
-    multiSelect: lenient(z.boolean()),
-  }),
-);
-
-export const AnswersSchema = z.record(z.string(), z.coerce.string());
-
-const ToolCallSchema = z.object({
-  name: z.string(),
-  input: z.unknown().optional(),
-  result: z.unknown().optional(),
-  isError: lenient(z.literal(true)),
-});
-
-const BlockSchema = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('text'), text: z.string() }),
-  z.object({ kind: z.literal('thinking'), text: z.string(), durationMs: lenient(z.number()) }),
-  ToolCallSchema.extend({ kind: z.literal('tool') }),
-  z.object({
-    kind: z.literal('question'),
-    questionId: z.string(),
-    questions: QuestionsSchema,
-    answers: lenient(AnswersSchema),
-    status: z.enum(['pending', 'answered']),
-  }),
-]);
 
 const MessageSchema = z.object({
   id: z.string(),
   role: z.enum(['user', 'assistant']),
   text: z.string().catch(''),
-  attachments: validEntries(AttachmentSchema),
-  blocks: validEntries(BlockSchema),
-  tools: validEntries(ToolCallSchema),
+  attachments: lenientList(AttachmentSchema),
+  blocks: lenientList(BlockSchema),
+  tools: lenientList(ToolCallSchema),
   status: z.enum(['streaming', 'done', 'error']).catch('done'),
 });
 
 /** The chat items for a history replayed by the service. */
 export const readChatHistory = (messages: unknown): BuilderChatItem[] =>
-  validEntries(MessageSchema).parse(messages).map(normalizeBuilderMessage);
+  lenientList(MessageSchema).parse(messages).map(normalizeBuilderMessage);
 
 function normalizeBuilderMessage(message: z.infer<typeof MessageSchema>): BuilderChatItem {
   const { id, role, text, attachments, blocks, tools, status } = message;
