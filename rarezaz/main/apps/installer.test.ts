@@ -193,7 +193,7 @@ describe('an install from the service', () => {
 
   test('of a draft is judged by the requirements that the service reports', async () => {
     const draft = await device.cloud.ownAppSpec('notes');
-    const requires = { ...draft.requires, components: ['Hologram'] };
+    const requires = { ...draft.requires, components: { Hologram: 1 } };
     device.service.answerWith('/api/rarezaz/apps/notes/spec', () => ({ ...draft, requires }));
     expect(await installFromCloud(device, 'notes', 'draft')).toMatchObject({ ok: false, reason: 'incompatible' });
   });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
+import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { type CloudClient, openCloudClient } from './cloud.ts';
@@ -217,6 +218,86 @@ describe('calls', () => {
     expect(await cloud.fetchAppFile('app', fileId)).toMatchObject({ mimeType: 'image/svg+xml' });
   });
 
+  test('one odd entry or detail costs a reply nothing else', async () => {
+    using warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const cloud = await signedIn();
+    const requires = computeSpecRequirements({ version: '0.1' });
+    const update = { appId: 'a', latestVersionId: 'v2', requires };
+    const app = { id: 'a', name: 'Notes', description: null, target: 'web', updatedAt: '', publishedVersionId: null };
+    const tier = { tier: 'basic', state: 'tokens', remainingTokens: 5, capTokens: 9 };
+    const asked = { id: 'm1', role: 'user', text: 'Hello', attachments: [] };
+    const outcome = { invokeId: 'i1', agentName: 'guide', status: 'ok', output: [1], at: 7 };
+    const cases = [
+      [
+        '/api/rarezaz/updates',
+        { updates: [update, { ...update, latestVersionId: null }, { ...update, requires: 7 }, null] },
+        () => cloud.checkUpdates([]),
+        { updates: [update] },
+      ],
+      [
+        '/api/rarezaz/revocations',
+        { revoked: ['a', { appId: 7 }, { appId: 'b' }] },
+        () => cloud.checkRevocations([]),
+        { revoked: [{ appId: 'b' }] },
+      ],
+      [
+        '/api/rarezaz/verify',
+        { ok: true, provenance: 7, author: { username: 'ada' } },
+        () => cloud.verifyPackage({ manifest: {}, signature: {}, contentHash: '' }),
+        { ok: true },
+      ],
+      [
+        '/api/rarezaz/me',
+        { user: { id: 'u1', username: { first: 'Ada' }, email: 'ada@example.org', role: 7 } },
+        () => cloud.me(),
+        { id: 'u1', username: null, displayName: null, avatarUrl: null, email: 'ada@example.org' },
+      ],
+      [
+        '/api/rarezaz/apps',
+        {
+          apps: [
+            { ...app, landingPath: '/a', description: { en: 'All' } },
+            { ...app, landingPath: null },
+          ],
+        },
+        () => cloud.listOwnApps(),
+        { apps: [{ ...app, landingPath: '/a' }] },
+      ],
+      [
+        '/api/usage/tier-access',
+        { tiers: [{ ...tier, tier: 'gold' }, tier], creditBalanceMicro: null },
+        () => cloud.tierAccess(),
+        { tiers: [tier], creditBalanceMicro: 0 },
+      ],
+      [
+        '/api/apps/a/data',
+        { collections: { items: [{ _id: 'r1' }, 'row'], broken: null } },
+        () => cloud.appData('a'),
+        { items: [{ _id: 'r1' }] },
+      ],
+      [
+        '/api/agent/outcome',
+        { outcomes: [{ ...outcome, at: 'now' }, outcome] },
+        () => cloud.agentOutcomes('s1'),
+        [outcome],
+      ],
+      [
+        '/api/rarezaz/sessions/s1/agent-messages',
+        { agents: { guide: [asked, { ...asked, text: {} }], helper: 'none' } },
+        () => cloud.agentMessages('a', 's1', ['guide']),
+        { guide: [asked] },
+      ],
+    ] as const;
+    for (const [path, body, call, expected] of cases) {
+      service.answerWith(path, () => body);
+      expect(await call(), path).toEqual(expected);
+    }
+    expect(warn).toHaveBeenCalledWith(expect.stringMatching(/^Ignored 3 malformed entries, the first at 1: /));
+
+    service.answerWith('/api/rarezaz/apps', () => ({ apps: null }));
+    await expect(cloud.listOwnApps()).rejects.toMatchObject({ name: 'CloudError', code: 'invalid_reply' });
+  });
+
   test('expected error statuses map to empty results', async () => {
     const cloud = await signedIn();
     expect(await cloud.fetchAppAsset('none', 'logo.png')).toBeNull();
@@ -291,6 +372,20 @@ describe('streams', () => {
     ]);
     expect(await all(cloud.reattachAgent({ ...turn, fromSeq: 1 }))).toEqual(items.slice(2));
     expect(await all(cloud.reattachAgent(turn))).toEqual(items);
+  });
+
+  test('malformed agent events are skipped, unless they end the turn', async () => {
+    const cloud = await signedIn();
+    service.scripts.agent = async function* () {
+      yield { type: 'assistant-text', text: 7 };
+      yield { type: 'binding', updates: null };
+      yield { type: 'from-a-newer-service', detail: 1 };
+      yield { type: 'error' };
+    } as unknown as typeof service.scripts.agent;
+    expect((await all(cloud.invokeAgent(invoke))).map(({ ev }) => ev)).toEqual([
+      { type: 'from-a-newer-service', detail: 1 },
+      { type: 'error', message: 'stream error' },
+    ]);
   });
 
   test('a rejected turn yields an error event for agents and throws for other streams', async () => {

@@ -1,6 +1,6 @@
 // The service's request/response endpoints, one table row each. Transport and error mapping are in connection.ts.
 
-import { fieldAt } from '#base/records.ts';
+import { z } from 'zod';
 import type { CloudOpScope, SessionTextName, SessionTextToName } from '#infra/control-plane/local/cloud-hooks.ts';
 import type { UiMessage } from '#platform/agent/transcript-replay.ts';
 import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
@@ -10,8 +10,10 @@ import type { BuilderAnswer, NewCloudApp } from '#rarezaz/shared/api.ts';
 import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shared/builder.ts';
 import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { CloudError } from '../errors.ts';
 import { type CloudConnection, ensureOk, mapNetworkError, refuseSignedOut } from './connection.ts';
+import * as replies from './reply-schemas.ts';
 import { type CloudRequest, get, post, route } from './request-builders.ts';
 
 /** Calls reject with a `CloudError` unless documented otherwise. */
@@ -50,7 +52,7 @@ export interface CloudCalls {
   builderSessions(appId: string): Promise<readonly BuilderSession[]>;
   createBuilderSession(appId: string): Promise<BuilderSession>;
 
-  answerAgentToolCall(answer: DeviceToolAnswer): Promise<unknown>;
+  answerAgentToolCall(answer: DeviceToolAnswer): Promise<void>;
   agentOutcomes(sessionId: string): Promise<readonly InvokeOutcome[]>;
   /** The session's chat messages by agent name, in the same format as a local transcript. */
   agentMessages(
@@ -92,7 +94,7 @@ export interface OfferedUpdate {
 export interface OwnDraft {
   readonly spec: unknown;
   readonly versionId: string;
-  readonly requires: SpecRequirements;
+  readonly requires?: SpecRequirements | undefined;
   readonly assets: readonly { readonly name: string; readonly mimeType?: string | undefined }[];
   readonly builderSession: BuilderSession;
   readonly liveTurnActive: boolean;
@@ -120,8 +122,8 @@ interface Endpoint<Args extends readonly unknown[], Reply> {
   readonly request: (...args: Args) => CloudRequest | undefined;
   /** Returns or throws instead of sending the request when signed out. If absent, the request is sent anyway. */
   readonly signedOut?: () => Reply;
-  /** Extracts the result from a successful JSON body. Defaults to the whole body. */
-  readonly reply?: (body: unknown) => Reply;
+  /** Reads the JSON body of a successful reply. If absent, the body is ignored. */
+  readonly reply?: z.ZodType<Reply>;
   /** Handles the raw response, for non-JSON bodies or statuses with a special meaning. */
   readonly read?: (response: Response, ...args: Args) => Promise<Reply>;
   /** Turns an error into a result, or rethrows it. */
@@ -132,77 +134,76 @@ type Endpoints = {
   readonly [Name in keyof CloudCalls]: Endpoint<Parameters<CloudCalls[Name]>, Awaited<ReturnType<CloudCalls[Name]>>>;
 };
 
-const field =
-  <T>(name: string, fallback?: T) =>
-  (body: unknown): T =>
-    (fieldAt(body, name) ?? fallback) as T;
-
 const ENDPOINTS: Endpoints = {
-  verifyPackage: { request: proof => post('/api/rarezaz/verify', proof) },
-  checkUpdates: { request: installed => post('/api/rarezaz/updates', { installed }) },
-  checkRevocations: { request: installed => post('/api/rarezaz/revocations', { installed }) },
+  verifyPackage: { request: proof => post('/api/rarezaz/verify', proof), reply: replies.packageVerdict },
+  checkUpdates: { request: installed => post('/api/rarezaz/updates', { installed }), reply: replies.updates },
+  checkRevocations: {
+    request: installed => post('/api/rarezaz/revocations', { installed }),
+    reply: replies.revocations,
+  },
 
   dispatchPlatformOp: {
     // Omit the session id: the service doesn't know local sessions and would reject it.
     request: (operation, params, { appId }) =>
       post('/api/run/operation', { appId, operation, params, origin: 'mount' }),
-    reply: body => ({ ok: true, value: fieldAt(body, 'result') }),
+    reply: replies.operationResult,
     failed: ({ message, code }) => ({ ok: false, error: message, code, expected: true }),
   },
   nameSessionText: {
     request: text => post('/api/rarezaz/name-session', text),
     signedOut: () => ({ outcome: 'skip' }),
+    reply: replies.sessionName,
     failed: () => ({ outcome: 'skip' }),
   },
 
   me: {
     request: () => get('/api/rarezaz/me'),
     signedOut: () => null,
-    reply: field('user'),
+    reply: replies.user,
     failed: error => {
       if (error.status === 401) return null;
       throw error;
     },
   },
-  listOwnApps: { request: () => get('/api/rarezaz/apps'), signedOut: refuseSignedOut },
-  tierAccess: { request: () => get('/api/usage/tier-access'), signedOut: refuseSignedOut },
-  createApp: {
-    request: fields => post('/api/apps', fields),
+  listOwnApps: { request: () => get('/api/rarezaz/apps'), signedOut: refuseSignedOut, reply: replies.ownApps },
+  tierAccess: { request: () => get('/api/usage/tier-access'), signedOut: refuseSignedOut, reply: replies.tierAccess },
+  createApp: { request: fields => post('/api/apps', fields), signedOut: refuseSignedOut, reply: replies.newAppId },
+  ownAppSpec: {
+    request: appId => get(route`/api/rarezaz/apps/${appId}/spec`),
     signedOut: refuseSignedOut,
-    reply: body => {
-      const id = fieldAt(body, 'appId');
-      if (typeof id !== 'string' || id === '') throw new CloudError('create app: no id in response');
-      return id;
-    },
+    reply: replies.ownDraft,
   },
-  ownAppSpec: { request: appId => get(route`/api/rarezaz/apps/${appId}/spec`), signedOut: refuseSignedOut },
   fetchAppAsset: {
     request: (appId, name) => get(route`/api/apps/${appId}/asset/${name}`),
     read: readAsset,
   },
   fetchAppFile: { request: (appId, fileId) => get(route`/api/apps/${appId}/file/${fileId}`), read: readAsset },
-  appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: field('collections', {}) },
+  appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: replies.appData },
   downloadPackage: {
     request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
     read: async response => mapNetworkError((await ensureOk(response)).bytes()),
   },
 
-  builderAnswer: {
-    request: answer => post('/api/build/invoke/answer', answer),
+  builderAnswer: { request: answer => post('/api/build/invoke/answer', answer), signedOut: refuseSignedOut },
+  builderTurnState: {
+    request: session => get('/api/build/turn-state', session),
     signedOut: refuseSignedOut,
-    reply: () => {},
+    reply: replies.turnState,
   },
-  builderTurnState: { request: session => get('/api/build/turn-state', session), signedOut: refuseSignedOut },
-  builderTokenUsage: { request: session => get('/api/build/token-usage', session), signedOut: refuseSignedOut },
+  builderTokenUsage: {
+    request: session => get('/api/build/token-usage', session),
+    signedOut: refuseSignedOut,
+    reply: replies.tokenStats,
+  },
   builderSessions: {
     request: appId => get(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
     signedOut: refuseSignedOut,
-    reply: field('sessions'),
+    reply: replies.builderSessions,
   },
   createBuilderSession: {
     request: appId => post(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
     signedOut: refuseSignedOut,
-    reply: field('session'),
+    reply: replies.newBuilderSession,
   },
 
   answerAgentToolCall: { request: answer => post('/api/agent/tool-result', answer) },
@@ -211,7 +212,7 @@ const ENDPOINTS: Endpoints = {
     signedOut: () => [],
     read: async response => {
       if (response.status === 404) return [];
-      return field('outcomes', [])(await (await ensureOkStatus(response)).json());
+      return readReply(replies.agentOutcomes, await (await ensureOkStatus(response)).json());
     },
   },
   agentMessages: {
@@ -220,7 +221,7 @@ const ENDPOINTS: Endpoints = {
         ? undefined
         : get(route`/api/rarezaz/sessions/${sessionId}/agent-messages`, { appId, agents: agents.join(',') }),
     signedOut: () => ({}),
-    reply: field('agents', {}),
+    reply: replies.agentMessages,
   },
   deleteSessionAnchor: {
     request: sessionId => ({ path: route`/api/rarezaz/sessions/${sessionId}`, method: 'DELETE' }),
@@ -250,11 +251,19 @@ async function call(
   try {
     if (read) return await read(await connection.fetch(path, init), ...args);
     const body = await connection.json(path, init);
-    return reply ? reply(body) : body;
+    return reply && readReply(reply, body);
   } catch (error) {
     if (failed) return failed(error as CloudError);
     throw error;
   }
+}
+
+/** Throws a `CloudError` for a body that the schema refuses. */
+function readReply<Reply>(schema: z.ZodType<Reply>, body: unknown): Reply {
+  const { success, data, error } = schema.safeParse(body);
+  if (success) return data;
+  console.warn('[cloud] unexpected reply:', z.prettifyError(error));
+  throw new CloudError(`The Kivo service sent a reply that ${PRODUCT_NAME} can't read`, undefined, 'invalid_reply');
 }
 
 async function readAsset(response: Response, _appId: string, name: string): Promise<AssetContent | null> {

@@ -1,10 +1,10 @@
 // The service's streaming endpoints, one table row each.
+import { toAgentEvent } from '#platform/runtime/transport/agent-event.ts';
 import { refusedTurn } from '#platform/runtime/transport/service-refusal.ts';
 import { toAiFrame } from '#platform/runtime/transport/text-stream.ts';
 import type {
   AgentInvokeRequest,
   AgentReattachRequest,
-  AgentStreamEvent,
   AgentStreamItem,
   AiStreamFrame,
   AiStreamRequest,
@@ -77,8 +77,13 @@ async function* aiFrames(response: Response): AsyncGenerator<AiStreamFrame> {
 }
 
 async function* agentSse(response: Response): AsyncGenerator<AgentStreamItem> {
-  if (response.ok) yield* sseItems<AgentStreamEvent>(response);
-  else yield { ev: await refusedTurn(response), seq: null };
+  if (!response.ok) yield { ev: await refusedTurn(response), seq: null };
+  else {
+    for await (const { ev: data, seq } of sseItems(response)) {
+      const ev = toAgentEvent(data);
+      if (ev) yield { ev, seq };
+    }
+  }
 }
 
 async function* builderItems(response: Response): AsyncGenerator<BuilderStreamItem> {

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { fieldAt, recordOf, textOf } from '#base/records.ts';
 import { walkRawSpec } from '../loading/walk.ts';
 import { FEATURE_DETECTORS, FEATURE_IDS } from './features.ts';
@@ -14,6 +15,18 @@ export interface SpecRequirements {
   /** The paths of the desktop declaration. */
   readonly rarezaz: readonly string[];
 }
+
+const Names = z.array(z.string()).default([]);
+
+/** Another version of the service or the host may not know all of the lists. */
+export const SpecRequirementsSchema: z.ZodType<SpecRequirements> = z.object({
+  envelope: z.string(),
+  components: z.record(z.string(), z.number()).default({}),
+  actions: Names,
+  ops: Names,
+  features: Names,
+  rarezaz: Names,
+});
 
 /** Matches the name of a built-in operation in the body of an app-authored one. */
 const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;

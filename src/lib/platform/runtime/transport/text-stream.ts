@@ -1,6 +1,7 @@
 // Parsers for the service's streams: server-sent events for agents, single `data:` lines for AI text.
-import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
-import type { AgentStreamEvent, AgentStreamItem, AiStreamFrame } from './transport.ts';
+import { fieldAt, parseJson } from '#base/records.ts';
+import { toAgentEvent } from './agent-event.ts';
+import type { AgentStreamItem, AiStreamFrame } from './transport.ts';
 
 type Body = ReadableStream<Uint8Array>;
 
@@ -8,8 +9,8 @@ type Body = ReadableStream<Uint8Array>;
 export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
   for await (const frame of splitStream(body, '\n\n')) {
     const lines = frame.split('\n');
-    const event = parseJson(fieldOf(lines, 'data:'));
-    if (isPlainRecord(event)) yield { ev: event as AgentStreamEvent, seq: toNumber(fieldOf(lines, 'id:')) };
+    const ev = toAgentEvent(parseJson(fieldOf(lines, 'data:')));
+    if (ev) yield { ev, seq: toNumber(fieldOf(lines, 'id:')) };
   }
 }
 
