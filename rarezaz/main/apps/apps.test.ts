@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -149,9 +149,27 @@ test('the list skips foreign files and rechecks compatibility with this host', a
     put('a.json', { ...record, ...fault });
     expect((await apps.list()).map(({ id }) => id)).toEqual(['b']);
   }
+  await apps.restoreLostRecords();
+  expect((await apps.list()).map(({ id }) => id)).toEqual(['b', 'a']);
+  expect(await apps.get('a')).toMatchObject({ provenance: 'local', versionId: null, compatible: true });
+  rmSync(join(folder, 'a.json'));
+  await apps.restoreLostRecords();
+  expect(await apps.get('a')).not.toBeNull();
 
   put('a.json', { ...record, requires: { ...computeSpecRequirements(spec('a')), ops: ['platform.future'] } });
   expect(await apps.get('a')).toMatchObject({ compatible: false, missing: [{ kind: 'op', name: 'platform.future' }] });
+});
+
+test('an odd value from a service costs a record only that value', async () => {
+  await install(spec('a'), { author: { userId: 'u1', username: 7 }, provenance: null, versionId: 7 });
+  apps.setLauncher('a', { path: '/x', name: 'X' });
+  apps.setUpdateAvailable('a', { versionId: null, compatible: true, minHostVersion: '1.0.0' } as never);
+  expect(await apps.get('a')).toMatchObject({
+    author: { userId: 'u1' },
+    versionId: null,
+    updateAvailable: null,
+    launcherPath: '/x',
+  });
 });
 
 test('removal deletes the row, record and data, even if the record is missing', async () => {

@@ -9,7 +9,7 @@ import { apps } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
 import { deleteApp } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
-import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
+import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
 import type { PreviewSpecResult } from '#rarezaz/shared/builder.ts';
@@ -114,6 +114,23 @@ export class AppStore extends Emitter<AppStoreEvents> {
     }
     this.emit('installed', app.appId);
     return toInstalledApp(record, title);
+  }
+
+  /**
+   * Gives a new record to each app whose own was lost or damaged: without one, its data could be neither used nor
+   * removed.
+   */
+  async restoreLostRecords(): Promise<void> {
+    for (const { id } of await db.select({ id: apps.id }).from(apps)) {
+      if (this.#records.read(id)) continue;
+      await warnOnFailure(`[apps] no new install record for ${id}:`, async () => {
+        const columns = { spec: apps.spec, updatedAt: apps.updatedAt };
+        const row = await db.select(columns).from(apps).where(eq(apps.id, id)).get();
+        if (!row) return;
+        const requires = computeSpecRequirements(row.spec);
+        this.#writeRecord(row.spec as AppSpec, { ...row, source: 'local', requires }, row.updatedAt);
+      });
+    }
   }
 
   /** Returns the record without the settings that it keeps from the previous one. */
@@ -296,12 +313,12 @@ function toInstalledApp(record: InstallRecord, { name, description }: AppTitle):
     versionId,
     requires,
     permissions,
-    target: record.target ?? 'web',
+    target: record.target,
     compatible: report.ok,
     missing: report.missing,
     minHostVersion,
-    revoked: record.revoked ?? false,
-    updateAvailable: record.updateAvailable ?? null,
+    revoked: record.revoked,
+    updateAvailable: record.updateAvailable,
     launcherPath: record.launcher?.path ?? null,
   };
 }

@@ -2,8 +2,11 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { lenient } from '#base/tolerant-schema.ts';
+import { SpecRequirementsSchema } from '#platform/dsl/compatibility/requirements.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
+import { AppAuthorSchema } from '../cloud/reply-schemas.ts';
 
 export interface InstallRecord
   extends Pick<
@@ -48,8 +51,8 @@ export class InstallRecords {
   /** An unreadable or malformed file counts as no record. */
   read(appId: string): InstallRecord | undefined {
     try {
-      const record: unknown = JSON.parse(readFileSync(this.#path(appId), 'utf8'));
-      return isRecord(record) && record.appId === appId ? record : undefined;
+      const record = RecordSchema.parse(JSON.parse(readFileSync(this.#path(appId), 'utf8')));
+      return record.appId === appId ? record : undefined;
     } catch {
       return undefined;
     }
@@ -57,7 +60,8 @@ export class InstallRecords {
 
   write(record: InstallRecord): void {
     const path = this.#path(record.appId);
-    writeFileSync(`${path}.tmp`, JSON.stringify(record, null, 2), { flush: true, mode: 0o600 });
+    const text = JSON.stringify(RecordSchema.parse(record), null, 2);
+    writeFileSync(`${path}.tmp`, text, { flush: true, mode: 0o600 });
     renameSync(`${path}.tmp`, path);
   }
 
@@ -94,35 +98,26 @@ function decode(name: string): string {
 }
 
 const text = z.string();
-const texts = z.array(text);
 
-/** Lists in `requires` and the fields that later hosts added may be missing. Unknown fields are allowed. */
-const RecordSchema = z.object({
+/**
+ * Reads and writes records, so that nothing is written that could not be read. What came from a service or a package
+ * falls back to "unknown": an odd value there must not cost the app its record. Newer hosts may have added fields.
+ */
+const RecordSchema: z.ZodType<InstallRecord> = z.looseObject({
   appId: text,
   installedAt: text,
   updatedAt: text,
-  source: text,
-  author: z.object({}).nullable(),
+  source: z.enum(['package', 'own', 'local']),
+  author: AppAuthorSchema.nullable().catch(null),
   verified: z.boolean(),
-  provenance: text,
-  versionId: text.nullable(),
-  requires: z
-    .object({
-      envelope: text,
-      components: z.record(text, z.number()),
-      actions: texts,
-      ops: texts,
-      features: texts,
-      rarezaz: texts,
-    })
-    .partial(),
-  permissions: texts,
-  target: z.enum(['rarezaz', 'web']).optional(),
-  revoked: z.boolean().optional(),
-  updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullish(),
-  launcher: z.object({ path: text, name: text }).optional(),
-  launchAtLogin: z.boolean().optional(),
-  windowBounds: z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() }).optional(),
+  provenance: text.catch('unreviewed'),
+  versionId: text.nullable().catch(null),
+  requires: SpecRequirementsSchema,
+  permissions: z.array(text),
+  target: z.enum(['rarezaz', 'web']).default('web'),
+  revoked: z.boolean().default(false),
+  updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullable().catch(null),
+  launcher: lenient(z.object({ path: text, name: text })),
+  launchAtLogin: lenient(z.boolean()),
+  windowBounds: lenient(z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })),
 });
-
-const isRecord = (value: unknown): value is InstallRecord => RecordSchema.safeParse(value).success;

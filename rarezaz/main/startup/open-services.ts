@@ -35,6 +35,6 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
   const context = await inFolder(dataFolder(shell), async () =>
     createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
   );
-  await Promise.all([shell.whenReady(), tokenLoaded]);
+  await Promise.all([shell.whenReady(), tokenLoaded, context.apps.restoreLostRecords()]);
   return { context, assets };
 }

@@ -302,6 +302,14 @@ test('removing an app kills the process in which it left a timer', async () => {
   await vi.waitFor(() => expect(() => process.kill(spawn.mock.results[0]?.value.pid, 0)).toThrow('ESRCH'));
 });
 
+test('an app whose install record was lost is listed again after a restart', async () => {
+  const first = await start();
+  await call(first, 'apps.installSpec', { spec: notes() });
+  await quit(first);
+  rmSync(join(folder, 'data/installs/notes%2F1.json'));
+  expect(await call(await start(), 'apps.list')).toMatchObject([{ id: 'notes/1' }]);
+});
+
 test('installed apps are reconciled with the service at startup', async () => {
   const first = await start();
   await call(first, 'apps.installSpec', { spec: notes() });
