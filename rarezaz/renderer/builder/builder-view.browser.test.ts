@@ -210,6 +210,56 @@ describe('the chat', () => {
   });
 });
 
+test('a prompt is sent or in the composer, whatever fails on the way', async () => {
+  const myApps = () => button('My apps').click();
+  const refuse = () =>
+    stage.page.evaluate(() => {
+      const error = { __kivoIpcError: true, message: 'The sign-in has expired', status: 401 } as const;
+      window.tested.bridge.emit('stream:frame', { id: 'turn', kind: 'end', error });
+    });
+  const prompts = async () => (await sentTurns()).map(({ prompt }) => prompt);
+
+  // The app exists in the service, but its first opening fails, and the second one is left too early.
+  await stage.page.evaluate(() => window.tested.stashNewAppPrompt('kept', { prompt: 'A shop', modelTier: null }));
+  await stage.answer('builder.open', 'Unreachable');
+  await stage.page.evaluate(() => window.tested.bridge.emit('host:navigate', { route: '/build/kept' }));
+  await text('Unreachable').waitFor();
+  await myApps();
+  await stage.page.evaluate(() => window.tested.answer('builder.open', new Promise(() => {})));
+  await stage.page.evaluate(() => window.tested.bridge.emit('host:navigate', { route: '/build/kept' }));
+  await text('Opening the builder…').waitFor();
+  await myApps();
+  await stage.open('kept');
+  await expect.poll(prompts).toEqual(['A shop']);
+
+  await refuse();
+  await text('The sign-in has expired').waitFor();
+  await stage.setSignedIn(false);
+  await button('Sign in').click();
+  expect(await stage.requests('cloud.login')).toHaveLength(1);
+  await stage.setSignedIn(true);
+  await myApps();
+  await stage.open('kept');
+  expect([await composer().inputValue(), await prompts()]).toEqual(['A shop', []]);
+
+  // Both messages are sent before the screen has rendered the first one's turn.
+  await composer().evaluate((box: HTMLTextAreaElement) => {
+    const setValue = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set;
+    for (const message of ['A shop', 'In blue']) {
+      setValue?.call(box, message);
+      box.dispatchEvent(new Event('input', { bubbles: true }));
+      box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    }
+  });
+  await expect.poll(prompts).toEqual(['A shop']);
+  expect(await composer().inputValue()).toBe('In blue');
+
+  // The service has the prompt now, although the screen closes before it learns of it.
+  await myApps();
+  await stage.open('kept', { initialMessages: [{ id: 'u', role: 'user', text: 'A shop' }] });
+  expect(await composer().inputValue()).toBe('In blue');
+});
+
 describe('the preview', () => {
   const whoAmI = [
     { type: 'Text', content: 'Roles: [{{ runtime.viewer.roles }}] {{ state.a }}{{ state.b }}' },

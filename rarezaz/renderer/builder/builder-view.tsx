@@ -4,9 +4,10 @@ import { BuilderChatPanel } from '#platform/builder-ui/chat/builder-chat-panel.t
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
 import { BuilderWorkspaceTabs, type WorkspaceTab } from '#platform/builder-ui/workspace/builder-workspace-tabs.tsx';
 import { useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
+import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { BackTitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
-import { type NewAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
+import { type NewAppPrompt, newAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { builderTransport } from '../host/builder-transport.ts';
@@ -35,7 +36,7 @@ export interface BuilderViewProps {
 export function BuilderView(props: BuilderViewProps): ReactNode {
   const { appId, sessionId, onBack } = props;
   const t = useTranslations('rarezaz.builder');
-  const [firstPrompt] = useState(() => takeNewAppPrompt(appId));
+  const [firstPrompt] = useState(() => newAppPrompt(appId));
   const { draft, loaded, failure, actions } = useBuilderDraft(appId, sessionId);
   return (
     <div className="host-chrome flex min-h-0 flex-1 flex-col">
@@ -67,9 +68,11 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const { opened } = draft;
   const t = useTranslations('rarezaz.builder');
   const dismissLabel = useTranslations('rarezaz.launcher')('dismiss');
+  const signInLabel = useTranslations('rarezaz.account')('signIn');
   const [tab, setTab] = useState<WorkspaceTab>('build');
   const [unsentPrompt, setUnsentPrompt] = useState(firstPrompt?.prompt);
-  const [runFailure, setRunFailure] = useState<string>();
+  const [failure, setFailure] = useState<string>();
+  const report = (error: Error) => setFailure(error.message);
   const user = useCloudMe(cloud.loggedIn);
   const isAdmin = user?.role === 'admin';
   const isDebugging = useDebugMode() && isAdmin;
@@ -85,11 +88,17 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
     disabledReason:
       isWebApp || opened.app.compatible ? undefined : t('needsHost', { version: opened.app.minHostVersion }),
     start() {
-      setRunFailure(undefined);
+      setFailure(undefined);
       if (isWebApp) tellHost('shell.openExternal', { url: opened.landingUrl });
-      else invokeHost('apps.openWindow', { appId }).catch((error: Error) => setRunFailure(error.message));
+      else invokeHost('apps.openWindow', { appId }).catch(report);
     },
   };
+
+  function onAutoStarted(): void {
+    // The chat has it now, and returns it to the composer if the service doesn't get it.
+    takeNewAppPrompt(appId);
+    setUnsentPrompt(undefined);
+  }
 
   function onTurnEnd(end: BuilderTurnEnd): void {
     actions.recordTurn(end);
@@ -110,12 +119,17 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
       </BuilderTitleBar>
       {signedOutText && (
         <ShellBanner tone="warning" className="m-3 shrink-0">
-          {signedOutText}
+          <div className="flex items-center justify-between gap-3">
+            {signedOutText}
+            <ShellButton variant="accent" size="sm" onClick={() => invokeHost('cloud.login').catch(report)}>
+              {signInLabel}
+            </ShellButton>
+          </div>
         </ShellBanner>
       )}
-      {runFailure && (
-        <ShellBanner className="m-3 shrink-0" onDismiss={() => setRunFailure(undefined)} dismissLabel={dismissLabel}>
-          {runFailure}
+      {failure && (
+        <ShellBanner className="m-3 shrink-0" onDismiss={() => setFailure(undefined)} dismissLabel={dismissLabel}>
+          {failure}
         </ShellBanner>
       )}
       {tab !== 'build' && (
@@ -143,7 +157,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
             showRaw={isDebugging}
             disabledReason={signedOutText}
             autoStartPrompt={unsentPrompt}
-            onAutoStarted={() => setUnsentPrompt(undefined)}
+            onAutoStarted={onAutoStarted}
             onSpecUpdated={actions.updateSpec}
             onSessionRenamed={sessions.renameCurrent}
             onTurnDone={actions.syncFromCloud}

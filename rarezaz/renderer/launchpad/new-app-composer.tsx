@@ -1,11 +1,12 @@
 import { ArrowUp, Globe, LoaderCircle, Monitor } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { errorMessage } from '#base/error-message.ts';
 import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { PillToggleGroup } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
 import { stashNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus, ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
@@ -21,7 +22,7 @@ interface NewAppComposerProps {
 /** Creates an app in the service and hands its description to the Builder as the first prompt. */
 export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
-  const [text, setText] = useState('');
+  const [text, setText] = useKeptState('new app', '');
   const [target, setTarget] = useState<AppTarget>('rarezaz');
   const [busy, setBusy] = useState(false);
   const [pickedTier, setPickedTier] = useState<ModelTier>();
@@ -31,6 +32,7 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
   const tier = access ? pickDefaultTier(access.tiers, pickedTier) : null;
   const prompt = text.trim();
   const canSend = cloud.loggedIn && prompt !== '' && !busy;
+  const box = useRef<HTMLTextAreaElement>(null);
 
   async function send(): Promise<void> {
     if (!canSend) return;
@@ -39,7 +41,9 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
     try {
       const { appId } = await invokeHost('cloud.apps.create', { target });
       stashNewAppPrompt(appId, { prompt, modelTier: tier });
-      onCreated(appId);
+      setText('');
+      // If the user has left this screen, the prompt waits until they open the app.
+      if (box.current) onCreated(appId);
     } catch (error) {
       onError(errorMessage(error));
       setBusy(false);
@@ -49,6 +53,7 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
   return (
     <div className="host-shadow-card rounded-2xl border bg-shell-surface transition-colors has-[textarea:focus]:border-shell-accent/60">
       <textarea
+        ref={box}
         rows={2}
         value={text}
         disabled={!cloud.loggedIn || busy}

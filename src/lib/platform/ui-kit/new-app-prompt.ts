@@ -13,6 +13,9 @@ export function stashNewAppPrompt(appId: string, prompt: NewAppPrompt): void {
   pending.set(appId, prompt);
 }
 
+/** Leaves the prompt in place, because the Builder screen may close before it could be sent. */
+export const newAppPrompt = (appId: string): NewAppPrompt | undefined => pending.get(appId);
+
 /** Removes the prompt, so that it is sent only once. */
 export function takeNewAppPrompt(appId: string): NewAppPrompt | undefined {
   const prompt = pending.get(appId);

@@ -6,6 +6,7 @@ import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import { latestProposalKey } from '../proposals/proposal-blocks.ts';
 import { BuilderMessage, CurrentDesignKeyContext, type LastMessageProps } from './builder-message.tsx';
 import { ChatComposer } from './chat-composer.tsx';
+import { useUnconfirmedPrompt } from './composer-text.ts';
 import { TokenUsageLine } from './token-usage-line.tsx';
 import { type UseBuilderChatOptions, useBuilderChat } from './use-builder-chat.ts';
 import { useStickToBottom } from './use-stick-to-bottom.ts';
@@ -29,13 +30,14 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
   const { appId, tierAccess = [], creditBalanceMicro = 0, showRaw = false, disabledReason, autoStartPrompt } = props;
   const [modelTier, setModelTier] = useModelTier(tierAccess, props.initialModelTier);
   const [state, chat] = useBuilderChat({ ...props, modelTier });
+  useUnconfirmedPrompt(appId, chat);
   const { items, pending, bootPhase, compacting, autoRetryIn } = state;
   const transcript = useStickToBottom();
   const isBlocked = pending || Boolean(disabledReason);
 
-  function send(text: string): void {
+  function send(text: string): boolean {
     transcript.stick();
-    chat.send(text);
+    return chat.send(text);
   }
 
   const hasAutoStarted = useRef(false);
@@ -88,6 +90,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
       </div>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-1 pb-2.5">
         <ChatComposer
+          appId={appId}
           pending={pending}
           disabledReason={disabledReason}
           onSend={send}

@@ -6,6 +6,7 @@ import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import { DesignProposalsCard } from '../proposals/design-proposals-card.tsx';
 import { proposalKey } from '../proposals/proposal-blocks.ts';
+import type { SendMessage } from '../proposals/use-design-pick.ts';
 import { groupTranscriptBlocks, type TranscriptBlockGroup } from './group-transcript-blocks.ts';
 import {
   BusyLine,
@@ -40,7 +41,7 @@ export interface LastMessageProps {
   readonly compacting: boolean;
   readonly retry: RetryControls;
   readonly onContinue: ContinueControls;
-  readonly onPickDesign: ((text: string) => void) | undefined;
+  readonly onPickDesign: SendMessage | undefined;
 }
 
 /** The `proposalKey` of the chat's newest proposals. A context, so that a new round re-renders only the cards. */

@@ -1,30 +1,33 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { primeTurnNotification } from '#platform/runtime/turns/turn-notification.ts';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
+import { useComposerText } from './composer-text.ts';
 
 export interface ChatComposerProps {
+  readonly appId: string;
   readonly pending: boolean;
   readonly disabledReason: string | undefined;
-  readonly onSend: (text: string) => void;
+  /** Returns false if the text can't be sent now. It then stays in the field. */
+  readonly onSend: (text: string) => boolean;
   readonly onCancel: () => void;
   readonly tierPicker: ReactNode;
 }
 
 /** Owns the draft text, so that typing doesn't re-render the transcript. */
-export function ChatComposer({ pending, disabledReason, onSend, onCancel, tierPicker }: ChatComposerProps): ReactNode {
+export function ChatComposer(props: ChatComposerProps): ReactNode {
+  const { appId, pending, disabledReason, onSend, onCancel, tierPicker } = props;
   const t = useTranslations('builder');
-  const [text, setText] = useState('');
+  const [text, setText] = useComposerText(appId);
   const { compositionProps, isSubmitEnter } = useImeSafeEnter();
   const canSend = text.trim() !== '' && !pending && !disabledReason;
 
   function submit(): void {
-    if (!canSend) return;
+    if (!canSend || !onSend(text)) return;
     setText('');
     primeTurnNotification();
-    onSend(text);
   }
 
   return (

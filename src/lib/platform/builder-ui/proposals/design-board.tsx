@@ -7,13 +7,13 @@ import { DesignOptionBox } from './design-option-card.tsx';
 import { DesignPreviewThumbnail } from './design-preview-thumbnail.tsx';
 import { DesignReviseBox } from './design-revise-box.tsx';
 import { ArchetypeLine, CAPTION_CLASS, RevisedFromLine } from './proposal-captions.tsx';
-import { type DesignPick, useDesignPick } from './use-design-pick.ts';
+import { type DesignPick, type SendMessage, useDesignPick } from './use-design-pick.ts';
 
 export interface DesignBoardProps {
   readonly proposals: DesignProposals;
   readonly chosenId?: DesignPick['chosen'];
-  /** Sends a text as the user's next chat message. The board then keeps the pick state itself. */
-  readonly onPickDesign?: ((text: string) => void) | undefined;
+  /** The board then keeps the pick state itself. */
+  readonly onPickDesign?: SendMessage | undefined;
   /** With `onRevise`, in place of `onPickDesign`, for an owner that keeps the pick state. */
   readonly onPickOption?: DesignPick['pick'];
   readonly onRevise?: DesignPick['revise'];
@@ -51,7 +51,7 @@ export function DesignBoard(props: DesignBoardProps): ReactNode {
       </ul>
       {revise && (
         <div className="max-w-[640px]">
-          <DesignReviseBox onRevise={revise} size="lg" />
+          <DesignReviseBox proposals={proposals} onRevise={revise} size="lg" />
         </div>
       )}
     </div>

@@ -9,12 +9,12 @@ import { DesignOptionBox } from './design-option-card.tsx';
 import { DesignPreviewThumbnail } from './design-preview-thumbnail.tsx';
 import { DesignReviseBox } from './design-revise-box.tsx';
 import { ArchetypeLine, CAPTION_CLASS, RevisedFromLine } from './proposal-captions.tsx';
-import { type DesignPick, useDesignPick } from './use-design-pick.ts';
+import { type DesignPick, type SendMessage, useDesignPick } from './use-design-pick.ts';
 
 export interface DesignProposalsCardProps {
   readonly proposals: DesignProposals;
-  /** Sends a text as the user's next chat message. Without it, nothing can be picked. */
-  readonly onPickDesign?: ((text: string) => void) | undefined;
+  /** Without it, nothing can be picked. */
+  readonly onPickDesign?: SendMessage | undefined;
   readonly chosenId?: string | undefined;
   /** A newer round exists. */
   readonly superseded: boolean;
@@ -66,7 +66,8 @@ export function DesignProposalsCard(props: DesignProposalsCardProps): ReactNode 
           </DesignOptionBox>
         ))}
       </ul>
-      {revise && <DesignReviseBox onRevise={revise} size="sm" />}
+      {/* Remounted, so that it shows what was typed in the comparison's own box. */}
+      {revise && <DesignReviseBox key={`${isComparing}`} proposals={proposals} onRevise={revise} size="sm" />}
       {isComparing && (
         <ComparisonOverlay {...{ proposals, chosen, pick, revise }} onClosed={() => setIsComparing(false)} />
       )}

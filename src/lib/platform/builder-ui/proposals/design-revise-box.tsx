@@ -1,21 +1,25 @@
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId } from 'react';
 import { useTranslations } from 'use-intl';
+import type { DesignProposals } from '#platform/dsl/document/design-proposals.ts';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import type { DesignViewSize } from './design-option-card.tsx';
+import { proposalKey } from './proposal-blocks.ts';
 
 const MAX_FEEDBACK_LENGTH = 300;
 
 interface DesignReviseBoxProps {
+  readonly proposals: DesignProposals;
   readonly onRevise: (feedback: string) => void;
   readonly size: DesignViewSize;
 }
 
 /** Asks the Builder for a new round of proposals. */
-export function DesignReviseBox({ onRevise, size }: DesignReviseBoxProps): ReactNode {
+export function DesignReviseBox({ proposals, onRevise, size }: DesignReviseBoxProps): ReactNode {
   const t = useTranslations('builder.designs');
   const id = useId();
-  const [text, setText] = useState('');
+  const [text, setText] = useKeptState(`design feedback ${proposalKey(proposals)}`, '');
   const { compositionProps, isSubmitEnter } = useImeSafeEnter();
   const feedback = text.trim();
   return (

@@ -2,6 +2,9 @@ import { useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { DesignProposal } from '#platform/dsl/document/design-proposals.ts';
 
+/** Sends a text as the user's next chat message. Returns false if none can be sent now. */
+export type SendMessage = (text: string) => boolean;
+
 /** What the user can do with one round of proposals. The actions are absent while they aren't offered. */
 export interface DesignPick {
   readonly chosen: string | undefined;
@@ -10,7 +13,7 @@ export interface DesignPick {
 }
 
 /** Both actions send an ordinary chat message, and only one of them can be taken. `chosenId` is an earlier pick. */
-export function useDesignPick(send: ((text: string) => void) | undefined, chosenId?: string): DesignPick {
+export function useDesignPick(send: SendMessage | undefined, chosenId?: string): DesignPick {
   const t = useTranslations('builder.designs');
   const [pickedId, setPickedId] = useState<string>();
   const [isRevised, setIsRevised] = useState(false);
@@ -19,12 +22,10 @@ export function useDesignPick(send: ((text: string) => void) | undefined, chosen
   return {
     chosen,
     pick({ id, name }) {
-      setPickedId(id);
-      send(t('pickPrompt', { id, name }));
+      if (send(t('pickPrompt', { id, name }))) setPickedId(id);
     },
     revise(feedback) {
-      setIsRevised(true);
-      send(t('revisePrompt', { feedback }));
+      if (send(t('revisePrompt', { feedback }))) setIsRevised(true);
     },
   };
 }

@@ -111,9 +111,7 @@ describe('a turn', () => {
     ];
     const { chat, invoke, onTurnEnd, notices } = openChat({ invoke: [script] }, callbacks);
     const attachments = [{ id: 'f', name: 'a.png' }];
-    chat.send('  ');
-    chat.send(' Build ', attachments);
-    chat.send('Too early');
+    expect([chat.send('  '), chat.send(' Build ', attachments), chat.send('Too early')]).toEqual([false, true, false]);
     await runToEnd();
 
     expect(invoke.mock.calls.map(([request]) => request)).toEqual([

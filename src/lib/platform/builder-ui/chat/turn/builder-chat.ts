@@ -82,6 +82,7 @@ export class BuilderChat {
   #countdown: AbortController | undefined;
   /** Where the last turn's stream broke off, if it ended as a lost connection. */
   #lost: { readonly itemId: string; readonly lastSeq: number } | undefined;
+  #unconfirmedPrompt: string | undefined;
   #isClosed = false;
 
   /** `options` is called at each use, so that the latest tier and callbacks apply. */
@@ -101,6 +102,11 @@ export class BuilderChat {
   readonly getState = (): BuilderChatState => this.#store.getState();
   readonly subscribe = (listener: () => void): (() => void) => this.#store.subscribe(listener);
 
+  /** The text of the last prompt, unless the service is known to have it. */
+  get unconfirmedPrompt(): string | undefined {
+    return this.#unconfirmedPrompt;
+  }
+
   /** Re-attaches to the turn that was running when the chat was opened, if any. */
   open(): void {
     if (this.#options().liveTurnActive) void this.#attach();
@@ -113,10 +119,10 @@ export class BuilderChat {
     this.cancelAutoRetry();
   }
 
-  /** Does nothing for a blank text or while a turn is running. */
-  readonly send = (text: string, attachments: readonly ChatAttachment[] = []): void => {
+  /** Returns false, and does nothing, for a blank text or while a turn is running. */
+  readonly send = (text: string, attachments: readonly ChatAttachment[] = []): boolean => {
     const { items, pending } = this.getState();
-    if (pending || text.trim() === '') return;
+    if (pending || text.trim() === '') return false;
     const id = this.#env.newClientId();
     const prompt: UserChatItem = {
       id,
@@ -130,9 +136,10 @@ export class BuilderChat {
       // Only a fresh prompt arms the countdown, so each is resent automatically at most once.
       if (outcome === 'error' || outcome === 'error_network') void this.#countDownToRetry(reply.id);
     });
+    return true;
   };
 
-  readonly continueBuilding = (): void => this.send(this.#options().translate('chat.continuePrompt'));
+  readonly continueBuilding = (): void => void this.send(this.#options().translate('chat.continuePrompt'));
 
   /** Runs the prompt before this assistant message again. The new reply is appended to the same message. */
   readonly retryMessage = (itemId: string): void => {
@@ -165,6 +172,7 @@ export class BuilderChat {
       ...(attachments && { hotAttachments: attachments }),
     };
     const lost = this.#lost;
+    this.#unconfirmedPrompt = text;
     return this.#runTurn(
       reply,
       runner => (lost?.itemId === reply.id ? runner.resend(request, lost.lastSeq) : runner.send(request)),
@@ -209,6 +217,7 @@ export class BuilderChat {
     const { usage } = runner.state;
     const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
     this.#turn = undefined;
+    if (ending.kind === 'reconciled') this.#unconfirmedPrompt = undefined;
     // A refused retry, for example while signed out, says nothing about the lost turn: the next one must ask again.
     if (ending.kind !== 'refused') {
       this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
@@ -222,6 +231,7 @@ export class BuilderChat {
   }
 
   #onEvent(event: TurnEvent, { message, bootPhase, compacting, liveTurn, outcome }: TurnState): void {
+    this.#unconfirmedPrompt = undefined;
     if (this.#isClosed) return;
     this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn });
     const { onSessionRenamed, onSpecUpdated, onTurnDone } = this.#options();

@@ -1,0 +1,22 @@
+import { useState } from 'react';
+
+const kept = new Map<string, unknown>();
+
+/**
+ * State that outlives its component, so that leaving a screen loses nothing that the user typed there. It lasts until
+ * the page closes. The setter also works after unmounting, for example once a request has been answered.
+ */
+export function useKeptState<Value>(key: string, initial: Value): [value: Value, set: (value: Value) => void] {
+  const [value, setValue] = useState(() => keptValue(key, initial));
+  const set = (next: Value) => {
+    keepValue(key, next);
+    setValue(next);
+  };
+  return [value, set];
+}
+
+export const keptValue = <Value>(key: string, initial: Value): Value =>
+  kept.has(key) ? (kept.get(key) as Value) : initial;
+
+/** For a component that isn't mounted now. */
+export const keepValue = (key: string, value: unknown): void => void kept.set(key, value);
