@@ -12,7 +12,7 @@ import { createD1Db } from './d1.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
 import { atomicWrite, db, writeUnflushed } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
-import { ensureLocalPlatformSchema } from './local-schema.ts';
+import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
 import { appMembers, apps, appVersions, envSpecs, sessions, systemSettings, users } from './schema.ts';
 import { withD1Retry } from './transient.ts';
@@ -193,6 +193,28 @@ test('missing tables are created atomically and existing ones are left alone', (
   ensureLocalPlatformSchema(local);
   expect(names()).toHaveLength(1 + 63 + 126);
   local.close();
+});
+
+test('the session logs of earlier versions are deleted once', () => {
+  data = openPlatformData();
+  const { sqlite } = data;
+  const left = () => {
+    clearOldSessionLogs({ sqlite });
+    return sqlite.prepare('SELECT id FROM session_logs').all().length;
+  };
+  const insert = sqlite.prepare(
+    "INSERT INTO session_logs VALUES (?, 'u', 's', 'a', 'operation.call', 'ok', 1, '{}', 1)",
+  );
+  sqlite.exec('PRAGMA foreign_keys = OFF');
+  insert.run('old');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  sqlite.exec('PRAGMA query_only = ON');
+  expect([left(), warn.mock.calls.length]).toEqual([1, 1]);
+  sqlite.exec('PRAGMA query_only = OFF');
+  expect(left()).toBe(0);
+  insert.run('new');
+  expect(left()).toBe(1);
+  warn.mockRestore();
 });
 
 test('transient cloud database errors are retried at most twice, others are thrown at once', async () => {

@@ -1,5 +1,5 @@
 // Invokes an operation by name: a built-in one, or else one of the app's own.
-import { previewValue, timeAndLog } from '#modules/apps/logs/session-logs.ts';
+import { timeAndLog } from '#modules/apps/logs/session-logs.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import { loadAppOperations } from './app-operations.ts';
 import { type OperationContext, type OperationDefinition, runOperation } from './operation.ts';
@@ -19,11 +19,8 @@ export async function invokeOperation(name: string, params: unknown, context: Op
   if (sessionId === undefined) return invokeUnlogged(name, params, context);
   const toLog = PLATFORM_BY_NAME.get(name)?.toLog ?? (value => value);
   const payload = { operation: name, params: toLog(params) };
-  return timeAndLog(
-    { tenantId, appId, sessionId, kind: 'operation.call', payload },
-    () => invokeUnlogged(name, params, context),
-    result => previewValue(toLog(result)),
-  );
+  const entry = { tenantId, appId, sessionId, kind: 'operation.call', payload } as const;
+  return timeAndLog(entry, () => invokeUnlogged(name, params, context), toLog);
 }
 
 export async function invokeUnlogged(name: string, params: unknown, context: OperationContext): Promise<unknown> {

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { installLocalDb } from '#infra/db/db.ts';
-import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
+import { clearOldSessionLogs, ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
 import { createLocalSqliteDb, type LocalDb } from '#infra/db/local-sqlite.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
@@ -34,6 +34,7 @@ export async function installLocalRuntime({
   const db = createLocalSqliteDb(inMemory ? ':memory:' : join(dataDir, 'data.db'));
   try {
     ensureLocalPlatformSchema(db);
+    clearOldSessionLogs(db);
   } catch (error) {
     db.close();
     throw error;

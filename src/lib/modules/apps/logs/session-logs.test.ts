@@ -45,11 +45,26 @@ test('a call is logged with a short outcome', async () => {
   expect(await listSessionLogs('somebody', 'short')).toEqual([]);
 });
 
-test('an object is kept whole up to 500 characters of JSON', () => {
+test('a value is kept whole up to 500 characters', () => {
   const whole = { text: 'x'.repeat(489) };
   expect(previewValue(whole)).toBe(whole);
-  const preview = JSON.stringify({ text: 'x'.repeat(490) }).slice(0, 500);
-  expect(previewValue({ text: 'x'.repeat(490) })).toEqual({ kind: 'object', truncated: true, preview });
+  const long = { text: 'x'.repeat(490) };
+  const cut = { kind: 'object', truncated: true, preview: JSON.stringify(long).slice(0, 500) };
+  expect(previewValue(long)).toEqual(cut);
+  expect(previewValue([long, 1])).toEqual({ kind: 'array', length: 2, head: [cut, 1] });
+  expect(previewValue('x'.repeat(501))).toBe('x'.repeat(500));
+});
+
+test('the log stays small, however many calls a session makes and whatever they carry', async () => {
+  const entry = await addSession('typing');
+  const text = 'x'.repeat(100_000);
+  const payload = { ...entry.payload, params: { text } };
+  for (let call = 0; call < 1000; call++) await timeAndLog({ ...entry, payload }, async () => text);
+  await expect(timeAndLog(entry, fail(new ExpectedError(text, 'refused')))).rejects.toThrow(text);
+  const logs = await listSessionLogs('ada', 'typing', 1000);
+  expect(logs.length).toBeLessThan(600);
+  expect(logs.filter(({ payload }) => JSON.stringify(payload).length > 2000)).toEqual([]);
+  expect(logs.map(({ status }) => status)).toContain('error');
 });
 
 test('a failed log write does not affect the caller', async () => {

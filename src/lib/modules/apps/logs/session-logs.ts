@@ -1,6 +1,6 @@
-// Session logs for app owners: one row per call, with a result preview or the error.
+// Session logs for app owners: one short row for each of a session's latest calls.
 import { randomUUID } from 'node:crypto';
-import { desc, eq } from 'drizzle-orm';
+import { desc, eq, inArray } from 'drizzle-orm';
 import { db, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
@@ -19,16 +19,20 @@ export interface SessionLogEntry {
   readonly payload: Readonly<Record<string, unknown>>;
 }
 
-/** Runs `work` and logs its duration and outcome. `preview` shortens the result for the log. */
+/** Runs `work` and logs its duration and outcome, with long values cut. `toLog` picks what is logged of the result. */
 export async function timeAndLog<T>(
   entry: Omit<SessionLogEntry, 'status' | 'durationMs'>,
   work: () => Promise<T>,
-  preview: (result: T) => unknown = previewValue,
+  toLog: (result: T) => unknown = result => result,
 ): Promise<T> {
   const start = performance.now();
   const log = (status: SessionLogRow['status'], outcome: () => Record<string, unknown>) => {
     const durationMs = Math.round(performance.now() - start);
-    return tryLog(() => ({ ...entry, status, durationMs, payload: { ...entry.payload, ...outcome() } }));
+    return tryLog(() => {
+      const fields = Object.entries({ ...entry.payload, ...outcome() });
+      const payload = Object.fromEntries(fields.map(([name, value]) => [name, previewValue(value)]));
+      return { ...entry, status, durationMs, payload };
+    });
   };
   let result: T;
   try {
@@ -37,7 +41,7 @@ export async function timeAndLog<T>(
     await log('error', () => describeFailure(failure));
     throw failure;
   }
-  await log('ok', () => ({ resultPreview: preview(result) }));
+  await log('ok', () => ({ resultPreview: toLog(result) }));
   return result;
 }
 
@@ -64,6 +68,8 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
   // No fsync: every call waits for this write, including read-only calls.
   await writeUnflushed(db.insert(sessionLogs).values(row));
+  // Pruning takes as long as the insert, so it is left to every 20th call or so.
+  if (Math.random() < 0.05) await pruneSession(entry.sessionId);
   if (status === 'error' && shouldNotifyOwner(entry)) {
     const { operation, agentName, error } = entry.payload;
     await notifyAppError({
@@ -73,6 +79,20 @@ export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
       error: asText(error),
     });
   }
+}
+
+const MAX_SESSION_ROWS = 200;
+
+async function pruneSession(sessionId: string): Promise<void> {
+  const surplus = db
+    .select({ id: sessionLogs.id })
+    .from(sessionLogs)
+    .where(eq(sessionLogs.sessionId, sessionId))
+    .orderBy(desc(sessionLogs.createdAt))
+    // SQLite accepts an offset only after a limit.
+    .limit(1000)
+    .offset(MAX_SESSION_ROWS);
+  await writeUnflushed(db.delete(sessionLogs).where(inArray(sessionLogs.id, surplus)));
 }
 
 const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
@@ -85,9 +105,12 @@ const shouldNotifyOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
 
 const MAX_PREVIEW_CHARS = 500;
 
-/** Keeps log rows small by truncating arrays and large objects. */
-export function previewValue(value: unknown): unknown {
-  if (Array.isArray(value)) return { kind: 'array', length: value.length, head: value.slice(0, 3) };
+/** Keeps log rows small, whatever a call carries. */
+export const previewValue = (value: unknown): unknown =>
+  Array.isArray(value) ? { kind: 'array', length: value.length, head: value.slice(0, 3).map(cut) } : cut(value);
+
+function cut(value: unknown): unknown {
+  if (typeof value === 'string') return value.slice(0, MAX_PREVIEW_CHARS);
   if (typeof value !== 'object' || value === null) return value;
   const text = JSON.stringify(value);
   if (text.length <= MAX_PREVIEW_CHARS) return value;
@@ -95,7 +118,11 @@ export function previewValue(value: unknown): unknown {
 }
 
 /** The session's log rows, newest first. Empty for another owner's session. */
-export async function listSessionLogs(tenantId: string, sessionId: string, limit = 200): Promise<SessionLogRow[]> {
+export async function listSessionLogs(
+  tenantId: string,
+  sessionId: string,
+  limit = MAX_SESSION_ROWS,
+): Promise<SessionLogRow[]> {
   const rows = await db
     .select()
     .from(sessionLogs)
