@@ -13,7 +13,7 @@ import type { BuilderDraft } from './use-builder-draft.ts';
 export interface BuilderStatusBarProps {
   readonly draft: BuilderDraft;
   readonly loaded: LoadedDraft;
-  readonly workspace: AppWorkspace | undefined;
+  readonly workspace: AppWorkspace | null;
   readonly isDebugging: boolean;
 }
 

@@ -11,12 +11,15 @@ import {
 declare const window: BuilderWindow;
 
 let stage: BuilderStage;
-/** The service's replies under `/api/apps/<id>/`. Other paths fail with a 500. */
+/** The service's replies under `/api/apps/<id>/`, possibly promised. Other paths fail with a 500. */
 const served = new Map<string, object>();
+/** The bodies of all changes to app records. */
+const patches: unknown[] = [];
 beforeAll(async () => {
   stage = await openBuilderStage();
-  await stage.page.route('**/api/apps/**', route => {
-    const json = served.get(new URL(route.request().url()).pathname.split('/').slice(4).join('/'));
+  await stage.page.route('**/api/apps/**', async route => {
+    if (route.request().method() === 'PATCH') patches.push(route.request().postDataJSON());
+    const json = await served.get(new URL(route.request().url()).pathname.split('/').slice(4).join('/'));
     return route.fulfill(json ? { json } : { status: 500 });
   });
 });
@@ -345,6 +348,48 @@ test('failures show where they belong: the open, the draft, the workspace and Ru
   await stage.answer('builder.open', 'App not found');
   await stage.page.evaluate(() => window.tested.bridge.emit('host:navigate', { route: '/build/gone' }));
   await text('App not found').waitFor();
+});
+
+test('settings follow the record unless edited, and no older reply hides a change', async () => {
+  const [name, description] = [stage.page.getByLabel('App name'), stage.page.getByLabel('One-line description')];
+  const record = { name: 'Shop', description: null, published: true, visibility: 'private', slug: 'shop' };
+  const takeTurn = async (reply: object) => {
+    served.set('workspace', reply);
+    await tab('Build').click();
+    await send('Go on');
+    await stage.emit(done);
+    await tab('Settings').click();
+  };
+  served.set('', {});
+  served.set('share', { links: [] });
+  served.set('workspace', workspace(record));
+  await stage.open('record');
+  await tab('Settings').click();
+  await description.fill('Fresh bread');
+
+  // The Builder renames the app during the edit.
+  await takeTurn(workspace({ ...record, name: 'Bakery' }));
+  await expect.poll(() => name.inputValue()).toBe('Bakery');
+  expect(await description.inputValue()).toBe('Fresh bread');
+  await button('Save').first().click();
+  await stage.page.getByText('Saved', { exact: true }).waitFor();
+
+  const older = Promise.withResolvers<object>();
+  await takeTurn(older.promise);
+  const isPublic = () => button('Public').getAttribute('aria-pressed');
+  await button('Public').click();
+  await expect.poll(() => patches.length).toBe(2);
+  older.resolve(workspace({ ...record, name: 'Corner bakery' }));
+  await expect.poll(() => name.inputValue()).toBe('Corner bakery');
+  expect(await isPublic()).toBe('true');
+  await button('Private').click();
+  await expect
+    .poll(() => patches)
+    .toEqual([
+      { description: 'Fresh bread' },
+      { visibility: 'public' },
+      { visibility: 'private', isOpenSource: false },
+    ]);
 });
 
 test('the schedules tab alerts about disabled tasks until exactly these have been seen', async () => {

@@ -1,38 +1,43 @@
 // What the Builder screen reads from the service besides the draft. Each is fetched on sign-in and on `refresh`.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { requestApp } from '#platform/builder-ui/api/app-api.ts';
+import { type AppEditorProps, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import { rememberSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
-import type { AppRecord, AppWorkspace, SchedulesReply } from '#rarezaz/shared/app-console.ts';
+import type { AppWorkspace, SchedulesReply } from '#rarezaz/shared/app-console.ts';
 import type { TierAccess } from '#rarezaz/shared/cloud.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
 export interface WorkspaceState {
-  readonly data: AppWorkspace | undefined;
+  readonly data: AppWorkspace | null;
   /** Why the last fetch failed. `data` keeps its previous value. */
   readonly error: string | undefined;
   readonly refresh: () => void;
   /** Applies a change that the service has confirmed, without fetching again. */
   readonly patch: (fields: Partial<AppWorkspace>) => void;
-  readonly patchApp: (fields: Partial<AppRecord>) => void;
+  readonly patchApp: AppEditorProps['onPatch'];
 }
 
 export function useAppWorkspace(appId: string, isSignedIn: boolean): WorkspaceState {
-  const [data, setData] = useState<AppWorkspace>();
+  const [data, workspace] = useServiceCopy<AppWorkspace>();
   const [error, setError] = useState<string>();
   const refresh = useRefresh(
     isSignedIn,
-    useCallback(() => requestApp<AppWorkspace>(appId, 'GET', '/workspace'), [appId]),
-    useCallback(reply => {
+    useCallback(async () => {
+      const show = workspace.startLoad();
+      return { show, reply: await requestApp<AppWorkspace>(appId, 'GET', '/workspace') };
+    }, [appId, workspace]),
+    useCallback(({ show, reply }) => {
       setError(reply.ok ? undefined : reply.message);
-      if (reply.ok && reply.body.app) setData(reply.body as AppWorkspace);
+      if (reply.ok && reply.body.app) show(reply.body as AppWorkspace);
     }, []),
   );
   return {
     data,
     error,
     refresh,
-    patch: fields => setData(before => before && { ...before, ...fields }),
-    patchApp: fields => setData(before => before && { ...before, app: { ...before.app, ...fields } }),
+    patch: fields => void workspace.change(before => before && { ...before, ...fields }),
+    patchApp: (fields, write) =>
+      workspace.change(before => before && { ...before, app: { ...before.app, ...fields } }, write),
   };
 }
 

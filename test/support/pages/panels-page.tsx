@@ -4,6 +4,7 @@ import { type ComponentProps, type ComponentType, type ReactNode, useState } fro
 import { IntlProvider } from 'use-intl';
 import type { MessageCatalog } from '#i18n/locale-messages.ts';
 import type { UiLocale } from '#i18n/locales.ts';
+import { useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import { AppSettingsPage } from '#platform/builder-ui/settings/app-settings-page.tsx';
 import { MembersPanel } from '#platform/builder-ui/settings/members/members-panel.tsx';
 import { PublicSharingContext, RemixEnabledContext } from '#platform/builder-ui/settings/sharing/availability.ts';
@@ -57,15 +58,15 @@ interface SettingsTabProps {
 }
 
 function SettingsTab({ workspace, onPublish, onDeleted }: SettingsTabProps): ReactNode {
-  const [app, setApp] = useState(workspace.app);
+  const [app, record] = useServiceCopy(workspace.app);
   const [{ session, shell }, setAppearance] = useState<RuntimeAppearanceReply>({});
   return (
     <PublicSharingContext value={workspace.publicSharing}>
       <RemixEnabledContext value={workspace.remixEnabled}>
         <AppSettingsPage
-          app={app}
+          app={app ?? workspace.app}
           ownerUsername={workspace.ownerUsername}
-          onPatch={fields => setApp(before => ({ ...before, ...fields }))}
+          onPatch={(fields, write) => record.change(before => before && { ...before, ...fields }, write)}
           onPublish={() => onPublish()}
           onDeleted={onDeleted}
           runtimeAppearance={{

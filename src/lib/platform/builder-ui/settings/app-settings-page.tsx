@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import { SettingsCard, SettingsColumn, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import type { RuntimeAppearanceReply } from '#rarezaz/shared/app-console.ts';
-import type { AppEditorProps } from '../api/optimistic.ts';
+import type { AppEditorProps } from '../api/service-copy.ts';
 import { AppSlugEditor } from './app-slug-editor.tsx';
 import { BasicInfoCard } from './basic-info-card.tsx';
 import { DeleteAppDialog } from './delete-app-dialog.tsx';

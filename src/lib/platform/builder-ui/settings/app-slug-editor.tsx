@@ -5,10 +5,11 @@ import { ownField } from '#base/records.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { useCopy } from '#platform/ui-kit/hooks/use-copy.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
 import { patchApp } from '../api/app-api.ts';
-import type { AppEditorProps } from '../api/optimistic.ts';
+import type { AppEditorProps } from '../api/service-copy.ts';
 
 export interface AppSlugEditorProps extends AppEditorProps {
   readonly ownerUsername: string | null;
@@ -36,7 +37,7 @@ function LockedSlug({ path }: { readonly path: string }): ReactNode {
 function SlugForm({ app, onPatch, prefix }: AppEditorProps & { readonly prefix: string }): ReactNode {
   const t = useTranslations('console.detail.settings');
   const common = useTranslations('common');
-  const [text, setText] = useState('');
+  const [text, setText] = useKeptState(`slug ${app.id}`, '');
   const [isConfirming, setIsConfirming] = useState(false);
   const [errorCode, setErrorCode] = useState<string | null>(null);
   const [isSaving, whileSaving] = useBusy();
@@ -51,7 +52,7 @@ function SlugForm({ app, onPatch, prefix }: AppEditorProps & { readonly prefix: 
   async function claim(): Promise<void> {
     setErrorCode(null);
     const result = await patchApp(app.id, { slug });
-    if (result === true) return onPatch({ slug, slugLocked: true });
+    if (result === true) return void onPatch({ slug, slugLocked: true });
     setErrorCode(result);
     setIsConfirming(false);
   }

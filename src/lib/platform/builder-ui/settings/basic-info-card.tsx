@@ -6,29 +6,29 @@ import { SETTINGS_FIELD_CLASSES, SettingsCard, SettingsRow } from '#platform/ui-
 import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
 import { patchApp } from '../api/app-api.ts';
-import type { AppEditorProps } from '../api/optimistic.ts';
+import type { AppEditorProps } from '../api/service-copy.ts';
 import { AppIconEditor } from './icon/app-icon-editor.tsx';
 import { SaveFooter } from './save-footer.tsx';
+import { useRecordForm } from './use-record-form.ts';
 
 export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
   const t = useTranslations('console.detail.settings');
   const categoryText = useTranslations('appCategories');
-  const [name, setName] = useState(app.name);
-  const [description, setDescription] = useState(app.description ?? '');
-  const [category, setCategory] = useState(app.category);
+  const { fields, changes, edit, endEdits } = useRecordForm(`basic info ${app.id}`, {
+    name: app.name,
+    description: app.description ?? '',
+    category: app.category,
+  });
   const [isSaving, whileSaving] = useBusy();
   const [isSaved, setIsSaved] = useFlash();
   const [hasFailed, setHasFailed] = useState(false);
 
-  const fields = { name: name.trim(), description: description.trim(), category };
-  const isDirty =
-    fields.name !== app.name || fields.description !== (app.description ?? '') || category !== app.category;
-
   async function saveBasicInfo(): Promise<void> {
     setIsSaved(false);
     setHasFailed(false);
-    if ((await patchApp(app.id, fields)) !== true) return setHasFailed(true);
-    onPatch({ ...fields, description: fields.description || null });
+    if ((await patchApp(app.id, changes)) !== true) return setHasFailed(true);
+    void onPatch({ ...changes, ...(changes.description === '' && { description: null }) });
+    endEdits();
     setIsSaved(true);
   }
 
@@ -39,28 +39,28 @@ export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
       </SettingsRow>
       <SettingsRow label={t('name')}>
         <input
-          value={name}
+          value={fields.name}
           aria-label={t('name')}
           maxLength={MAX_APP_FIELD_LENGTHS.name}
-          onChange={event => setName(event.target.value)}
+          onChange={event => edit({ name: event.target.value })}
           className={`${SETTINGS_FIELD_CLASSES} w-full`}
         />
       </SettingsRow>
       <SettingsRow label={t('description')} hint={t('descriptionHint')}>
         <textarea
           rows={2}
-          value={description}
+          value={fields.description}
           aria-label={t('description')}
           maxLength={MAX_APP_FIELD_LENGTHS.description}
-          onChange={event => setDescription(event.target.value)}
+          onChange={event => edit({ description: event.target.value })}
           className={`${SETTINGS_FIELD_CLASSES} w-full resize-none`}
         />
       </SettingsRow>
       <SettingsRow label={t('category')} last>
         <select
-          value={category ?? ''}
+          value={fields.category ?? ''}
           aria-label={t('category')}
-          onChange={event => setCategory((event.target.value as AppCategory | '') || null)}
+          onChange={event => edit({ category: (event.target.value as AppCategory | '') || null })}
           className={SETTINGS_FIELD_CLASSES}
         >
           <option value="">{t('noCategory')}</option>
@@ -72,7 +72,7 @@ export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
         </select>
       </SettingsRow>
       <SaveFooter
-        canSave={isDirty && fields.name !== ''}
+        canSave={Object.keys(changes).length > 0 && changes.name !== ''}
         isSaving={isSaving}
         hasFailed={hasFailed}
         savedMark={isSaved && t('saved')}

@@ -14,6 +14,7 @@ import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
 import type { RuntimeAppearanceChange, RuntimeAppearanceReply, SessionMode } from '#rarezaz/shared/app-console.ts';
 import { requestApp } from '../api/app-api.ts';
 import { SaveFooter } from './save-footer.tsx';
+import { useRecordForm } from './use-record-form.ts';
 
 /** What the draft spec says about the frame that the service puts around the app. */
 export interface RuntimeAppearance {
@@ -44,18 +45,13 @@ const SAVED_MARK_MS = 2500;
 
 export function RuntimeAppearanceCard({ appId, appearance, onSaved }: RuntimeAppearanceCardProps): ReactNode {
   const t = useTranslations('console.detail.settings');
-  const [sessionMode, setSessionMode] = useState(appearance.sessionMode);
-  const [shellScheme, setShellScheme] = useState(appearance.shellScheme);
+  const { sessionMode, shellScheme } = appearance;
+  // Only what differs is sent: an unchanged mode would be locked against the Builder agent.
+  const form = useRecordForm(`runtime appearance ${appId}`, { sessionMode, shellScheme });
   const [isSaving, whileSaving] = useBusy();
   const [isUnlocking, whileUnlocking] = useBusy();
   const [isSaved, setIsSaved] = useFlash(SAVED_MARK_MS);
   const [hasFailed, setHasFailed] = useState(false);
-
-  // Only what differs: sending an unchanged mode would lock it against the Builder agent.
-  const change: RuntimeAppearanceChange = {
-    ...(sessionMode !== appearance.sessionMode && { sessionMode }),
-    ...(shellScheme !== appearance.shellScheme && { shellScheme }),
-  };
 
   async function send(body: RuntimeAppearanceChange): Promise<boolean> {
     setIsSaved(false);
@@ -66,18 +62,26 @@ export function RuntimeAppearanceCard({ appId, appearance, onSaved }: RuntimeApp
     return reply.ok;
   }
 
+  async function save(): Promise<void> {
+    if (!(await send(form.changes))) return;
+    form.endEdits();
+    setIsSaved(true);
+  }
+
   return (
     <SettingsCard title={t('runtimeAppearance')} sub={t('runtimeAppearanceSub')}>
       <SettingsRow label={t('sessionModeLabel')} align="start">
         <SegmentedControl
-          value={sessionMode}
-          onChange={setSessionMode}
+          value={form.fields.sessionMode}
+          onChange={sessionMode => form.edit({ sessionMode })}
           options={[
             { value: 'multi', label: t('sessionModeMulti') },
             { value: 'single', label: t('sessionModeSingle') },
           ]}
         />
-        <SettingsHint>{t(sessionMode === 'multi' ? 'sessionModeMultiHint' : 'sessionModeSingleHint')}</SettingsHint>
+        <SettingsHint>
+          {t(form.fields.sessionMode === 'multi' ? 'sessionModeMultiHint' : 'sessionModeSingleHint')}
+        </SettingsHint>
         {appearance.sessionModeLocked && (
           <SettingsHint>
             {t('sessionModeLocked')}{' '}
@@ -93,14 +97,14 @@ export function RuntimeAppearanceCard({ appId, appearance, onSaved }: RuntimeApp
         )}
       </SettingsRow>
       <SettingsRow label={t('shellSchemeLabel')} hint={t('shellSchemeHint')} last>
-        <SchemePicker value={shellScheme} onChange={setShellScheme} />
+        <SchemePicker value={form.fields.shellScheme} onChange={shellScheme => form.edit({ shellScheme })} />
       </SettingsRow>
       <SaveFooter
-        canSave={Object.keys(change).length > 0}
+        canSave={Object.keys(form.changes).length > 0}
         isSaving={isSaving}
         hasFailed={hasFailed}
         savedMark={isSaved && t('runtimeAppearanceSaved')}
-        onSave={() => whileSaving(async () => setIsSaved(await send(change)))}
+        onSave={() => whileSaving(save)}
       />
     </SettingsCard>
   );

@@ -22,7 +22,7 @@ async function showSettings(profile: Partial<AppRecord> = {}, workspace: Partial
   return app;
 }
 
-test('basic info always sends its three fields, trimmed, and keeps the edits after a refusal', async () => {
+test('basic info sends only what was changed, trimmed, and keeps the edits after a refusal', async () => {
   await showSettings({ description: 'Old', category: 'tools' });
   const save = stage.button('Save', card('Basic info'));
   const name = stage.page.getByLabel('App name');
@@ -39,10 +39,7 @@ test('basic info always sends its three fields, trimmed, and keeps the edits aft
   await stage.page.getByLabel('Category').selectOption('No category');
   await save.click();
   await stage.shows('Saved');
-  expect(stage.sent('PATCH')).toEqual([
-    { name: 'Workshop', description: 'Old', category: 'tools' },
-    { name: 'Workshop', description: '', category: null },
-  ]);
+  expect(stage.sent('PATCH')).toEqual([{ name: 'Workshop' }, { name: 'Workshop', description: '', category: null }]);
   expect(await stored()).toMatchObject({ name: 'Workshop', description: null, category: null });
   expect(await save.isDisabled()).toBe(true);
   await stage.page.clock.runFor(1500);

@@ -2,15 +2,18 @@ import { useState } from 'react';
 
 const kept = new Map<string, unknown>();
 
+type SetKeptState<Value> = (next: Value | ((before: Value) => Value)) => void;
+
 /**
  * State that outlives its component, so that leaving a screen loses nothing that the user typed there. It lasts until
  * the page closes. The setter also works after unmounting, for example once a request has been answered.
  */
-export function useKeptState<Value>(key: string, initial: Value): [value: Value, set: (value: Value) => void] {
+export function useKeptState<Value>(key: string, initial: Value): [value: Value, set: SetKeptState<Value>] {
   const [value, setValue] = useState(() => keptValue(key, initial));
-  const set = (next: Value) => {
-    keepValue(key, next);
-    setValue(next);
+  const set: SetKeptState<Value> = next => {
+    const now = next instanceof Function ? next(keptValue(key, initial)) : next;
+    keepValue(key, now);
+    setValue(() => now);
   };
   return [value, set];
 }

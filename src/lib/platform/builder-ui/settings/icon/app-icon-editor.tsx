@@ -4,7 +4,7 @@ import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { patchApp, requestApp } from '#platform/builder-ui/api/app-api.ts';
-import { type AppEditorProps, changeAppRecord, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
+import type { AppEditorProps } from '#platform/builder-ui/api/service-copy.ts';
 import { SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
@@ -34,20 +34,18 @@ export function AppIconEditor({ app, onPatch }: AppEditorProps): ReactNode {
     const form = new FormData();
     form.set('file', file);
     const reply = await requestApp<Pick<AppRecord, 'iconImageUrl'>>(app.id, 'POST', '/icon', form);
-    if (reply.ok && reply.body.iconImageUrl) onPatch({ iconImageUrl: reply.body.iconImageUrl, iconEmoji: null });
+    if (reply.ok && reply.body.iconImageUrl) void onPatch({ iconImageUrl: reply.body.iconImageUrl, iconEmoji: null });
     else setError(t('uploadFailed'));
   }
 
-  const saveEmoji = (iconEmoji: string) =>
-    writeOptimistically({
-      apply: () => changeAppRecord(app, onPatch, { iconEmoji, iconImageUrl: null }),
-      send: () => patchApp(app.id, { iconEmoji }),
-      onFailure: () => setError(t('saveFailed')),
-    });
+  async function saveEmoji(iconEmoji: string): Promise<void> {
+    const result = await onPatch({ iconEmoji, iconImageUrl: null }, patchApp(app.id, { iconEmoji }));
+    if (result !== true) setError(t('saveFailed'));
+  }
 
   async function remove(): Promise<void> {
     const reply = await requestApp(app.id, 'DELETE', '/icon');
-    if (reply.ok) onPatch({ iconEmoji: null, iconImageUrl: null });
+    if (reply.ok) void onPatch({ iconEmoji: null, iconImageUrl: null });
   }
 
   return (

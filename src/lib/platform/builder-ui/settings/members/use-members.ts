@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { requestApp, writeApp } from '#platform/builder-ui/api/app-api.ts';
-import { useUndoableState, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
+import { requestApp, type WriteResult, writeApp } from '#platform/builder-ui/api/app-api.ts';
+import { mergeById, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import type {
   Invitation,
   InviteResult,
@@ -35,26 +35,32 @@ export interface MemberActions {
 /** Loads an app's members once; from then on only the actions change them. Remount for another app. */
 export function useMembers(appId: string): Members {
   const t = useTranslations('console.detail.members');
-  const [members, changeMembers] = useUndoableState<readonly MemberListItem[]>();
-  const [settings, changeSettings] = useUndoableState<MemberSettings>();
+  const [members, memberList] = useServiceCopy<readonly MemberListItem[]>();
+  const [settings, memberSettings] = useServiceCopy<MemberSettings>();
   const [isPublic, setIsPublic] = useState(false);
   const [notice, setNotice] = useState<MembersNotice | null>(null);
 
   useEffect(() => {
     async function loadMembers(): Promise<void> {
+      const [showMembers, showSettings] = [memberList.startLoad(), memberSettings.startLoad()];
       const reply = await requestApp<MembersReply>(appId, 'GET', '/members');
-      const { members, settings = null, visibility } = reply.ok ? reply.body : {};
+      const { members, settings, visibility } = reply.ok ? reply.body : {};
       if (!members) return setNotice({ kind: 'error', text: t('errors.load') });
-      changeMembers(() => members);
-      changeSettings(() => settings);
+      showMembers(members);
+      if (settings) showSettings(settings);
       setIsPublic(visibility === 'public');
     }
     void loadMembers();
-  }, [appId, changeMembers, changeSettings, t]);
+  }, [appId, memberList, memberSettings, t]);
 
   const actions = useMemo<MemberActions>(() => {
     const showError = (code?: string) => setNotice({ kind: 'error', text: memberErrorText(t, code) });
     const memberPath = (id: string) => `/members/${encodeURIComponent(id)}`;
+    async function isAccepted(write: Promise<WriteResult>): Promise<boolean> {
+      const result = await write;
+      if (result !== true) showError(result);
+      return result === true;
+    }
     return {
       async inviteMembers(invitation) {
         setNotice(null);
@@ -65,33 +71,25 @@ export function useMembers(appId: string): Members {
           return null;
         }
         const invited = results.flatMap(result => (result.ok ? [result.member] : [])).reverse();
-        changeMembers(listed => [...invited, ...(listed ?? [])]);
+        void memberList.change(listed => mergeById(invited, listed ?? []));
         setNotice(invitationNotice(t, results, invitation.sendEmail));
         return results.flatMap(result => (result.ok ? [] : [result.email]));
       },
-      updateMember: ({ id }, change) =>
-        writeOptimistically({
-          apply: () =>
-            changeMembers(
-              listed => listed?.map(member => (member.id === id ? applyMemberChange(member, change) : member)) ?? null,
-            ),
-          send: () => writeApp(appId, 'PATCH', memberPath(id), change),
-          onFailure: showError,
-        }),
-      deleteMember: ({ id }) =>
-        writeOptimistically({
-          apply: () => changeMembers(listed => listed?.filter(member => member.id !== id) ?? null),
-          send: () => writeApp(appId, 'DELETE', memberPath(id)),
-          onFailure: () => showError(),
-        }),
-      saveMemberSettings: change =>
-        writeOptimistically({
-          apply: () => changeSettings(before => before && { ...before, ...change }),
-          send: () => writeApp(appId, 'PUT', '/members/settings', change),
-          onFailure: () => showError(),
-        }),
+      updateMember({ id }, change) {
+        const update = (member: MemberListItem) => (member.id === id ? applyMemberChange(member, change) : member);
+        const write = writeApp(appId, 'PATCH', memberPath(id), change);
+        return isAccepted(memberList.change(listed => listed?.map(update) ?? null, write));
+      },
+      deleteMember({ id }) {
+        const write = writeApp(appId, 'DELETE', memberPath(id));
+        return isAccepted(memberList.change(listed => listed?.filter(member => member.id !== id) ?? null, write));
+      },
+      saveMemberSettings(change) {
+        const write = writeApp(appId, 'PUT', '/members/settings', change);
+        return isAccepted(memberSettings.change(before => before && { ...before, ...change }, write));
+      },
     };
-  }, [appId, changeMembers, changeSettings, t]);
+  }, [appId, memberList, memberSettings, t]);
 
   return { members, settings, isPublic, notice, actions };
 }

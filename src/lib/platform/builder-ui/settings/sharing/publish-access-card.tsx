@@ -2,7 +2,7 @@ import { type ReactNode, useContext, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { patchApp } from '#platform/builder-ui/api/app-api.ts';
-import { type AppEditorProps, changeAppRecord, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
+import type { AppEditorProps } from '#platform/builder-ui/api/service-copy.ts';
 import {
   SegmentedControl,
   SettingsCard,
@@ -47,20 +47,15 @@ function AccessRows({ app, onPatch }: AppEditorProps): ReactNode {
   const [isBusy, whileBusy] = useBusy();
   const [error, setError] = useState<string | null>(null);
 
-  const save = (fields: AppFields, onFailure?: (code: string) => void) =>
-    writeOptimistically({
-      apply: () => changeAppRecord(app, onPatch, fields),
-      send: () => patchApp(app.id, fields),
-      onFailure,
-    });
+  const save = (fields: AppFields) => onPatch(fields, patchApp(app.id, fields));
 
   function changeVisibility(visibility: AppVisibility): void {
     if (visibility === app.visibility) return;
-    whileBusy(() => {
+    whileBusy(async () => {
       setError(null);
-      return save(visibility === 'private' ? { visibility, isOpenSource: false } : { visibility }, code =>
-        setError(t(code === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed')),
-      );
+      const result = await save(visibility === 'private' ? { visibility, isOpenSource: false } : { visibility });
+      if (result === true) return;
+      setError(t(result === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed'));
     });
   }
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { requestApp, writeApp } from '#platform/builder-ui/api/app-api.ts';
-import { useUndoableState, writeOptimistically } from '#platform/builder-ui/api/optimistic.ts';
+import { mergeById, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import { copyToClipboard } from '#platform/ui-kit/hooks/use-copy.ts';
 import type { ShareLink, ShareTtl } from '#rarezaz/shared/app-console.ts';
 
@@ -22,19 +22,18 @@ export interface ShareLinks {
 /** Remount for another app. */
 export function useShareLinks(appId: string): ShareLinks {
   const t = useTranslations();
-  const [links, changeLinks] = useUndoableState<readonly ShareLink[]>();
+  const [links, list] = useServiceCopy<readonly ShareLink[]>();
   const [error, setError] = useState<string | null>(null);
   const [isCreating, whileCreating] = useBusy();
   const [copiedId, setCopiedId] = useState<string | null>(null);
 
   useEffect(() => {
+    const show = list.startLoad();
     void requestApp<{ links: readonly ShareLink[] }>(appId, 'GET', '/share').then(reply => {
-      const loaded = reply.ok && reply.body.links;
-      // A link that was created meanwhile stays: only the reply that created it has its URL.
-      if (loaded) changeLinks(created => mergeLinks(created ?? [], loaded));
+      if (reply.ok && reply.body.links) show(reply.body.links);
       else setError(t('builder.share.couldNotLoad'));
     });
-  }, [appId, changeLinks, t]);
+  }, [appId, list, t]);
 
   function copy({ id, url }: ShareLink): void {
     if (!url) return;
@@ -47,27 +46,20 @@ export function useShareLinks(appId: string): ShareLinks {
     const reply = await requestApp<ShareLink>(appId, 'POST', '/share', { ttl });
     if (reply.ok) {
       const link = reply.body as ShareLink;
-      changeLinks(listed => mergeLinks([link], listed ?? []));
+      // Ahead of the same link from the list, which lacks its URL.
+      void list.change(listed => mergeById([link], listed ?? []));
       copy(link);
     } else if (reply.status !== null) {
       setError(reply.error || t('builder.share.couldNotCreate'));
     }
   }
 
-  function revoke({ id }: ShareLink): void {
+  async function revoke({ id }: ShareLink): Promise<void> {
     setError(null);
-    void writeOptimistically({
-      apply: () => changeLinks(listed => listed?.filter(link => link.id !== id) ?? null),
-      send: () => writeApp(appId, 'DELETE', `/share/${encodeURIComponent(id)}`),
-      onFailure: () => setError(t('console.detail.members.errors.generic')),
-    });
+    const revocation = writeApp(appId, 'DELETE', `/share/${encodeURIComponent(id)}`);
+    const result = await list.change(listed => listed?.filter(link => link.id !== id) ?? null, revocation);
+    if (result !== true) setError(t('console.detail.members.errors.generic'));
   }
 
   return { links, error, isCreating, copiedId, create: ttl => whileCreating(() => create(ttl)), copy, revoke };
 }
-
-/** The list may already hold a new link, if the two requests overlapped. */
-const mergeLinks = (created: readonly ShareLink[], listed: readonly ShareLink[]): readonly ShareLink[] => [
-  ...created,
-  ...listed.filter(({ id }) => !created.some(link => link.id === id)),
-];

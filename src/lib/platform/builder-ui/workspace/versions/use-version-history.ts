@@ -1,6 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { requestApp } from '#platform/builder-ui/api/app-api.ts';
+import { mergeById } from '#platform/builder-ui/api/service-copy.ts';
 import type { AppVersion, VersionPage } from '#rarezaz/shared/app-console.ts';
 
 export const VERSION_PAGE_SIZE = 10;
@@ -37,7 +38,7 @@ export function useVersionHistory(appId: string): VersionHistory {
       setLoadingMore(false);
       const { versions, nextBefore = null } = reply.ok ? reply.body : {};
       setHasFailed(!versions);
-      if (versions) setLoaded({ versions: appendNew(shown?.versions ?? [], versions), nextBefore });
+      if (versions) setLoaded({ versions: mergeById(shown?.versions ?? [], versions), nextBefore });
     },
     [appId],
   );
@@ -53,9 +54,4 @@ export function useVersionHistory(appId: string): VersionHistory {
       if (hasMore && !inFlight.current) await load(loaded);
     },
   };
-}
-
-function appendNew(listed: readonly AppVersion[], page: readonly AppVersion[]): readonly AppVersion[] {
-  const ids = new Set(listed.map(({ id }) => id));
-  return [...listed, ...page.filter(({ id }) => !ids.has(id))];
 }
