@@ -9,7 +9,7 @@ import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { residentMemory } from '#rarezaz/main/runtime/resident-memory.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
-import { type Bench, medianMs, medianOf } from './support/measure.ts';
+import { type Bench, medianMs, medianOf, medianRatio } from './support/measure.ts';
 
 const CACHED_BODIES = 256;
 const query = { collection: 'notes' };
@@ -56,6 +56,14 @@ const bench: Bench = async () => {
     runtime.controlPlane.execOp({ tenantId: 'ada', appId: 'app', operationName, params, ctx: caller });
 
   const { roundTrip, close } = startEchoProcess();
+  const startBare = async () => {
+    const bare = startEchoProcess();
+    await bare.roundTrip();
+    bare.close();
+  };
+  const startRunner = () => exec('echo', {});
+  const starts = { rounds: 10, warmUp: 1, reset: () => executor.close() };
+  const startRatio = await medianRatio(startRunner, startBare, starts);
   const direct = () => invokeOperation('platform.db.query', query, caller);
   const echo = () => exec('echo', { text: 'hello' });
   const echoRatio = await medianOf(async () => (await batchMs(echo)) / (await batchMs(roundTrip)));
@@ -73,6 +81,7 @@ const bench: Bench = async () => {
   runtime.close();
   rmSync(dataDir, { recursive: true });
   return [
+    { name: "start of an app's runner, against a bare Node process", measured: startRatio, limit: 5, unit: 'times' },
     { name: 'return a parameter, against a bare round trip', measured: echoRatio, limit: 4, unit: 'times' },
     {
       name: 'ten collection calls, against ten round trips and direct calls',

@@ -1,5 +1,5 @@
-// The child process that runs the operation bodies of all apps. The host spawns it, talks to it over IPC and kills it
-// when a run times out.
+// The child process that runs one app's operation bodies. The host spawns it, talks to it over IPC and kills it when a
+// run times out or the app is closed.
 import { OpSandbox } from '#infra/control-plane/sandbox/op-sandbox.ts';
 import type { HostMessage, Json, RunnerMessage } from '#infra/control-plane/sandbox/runner-messages.ts';
 import { disarmProcess } from './disarm-process.ts';
@@ -13,7 +13,6 @@ const calls = new Map<string, (envelope: Json) => void>();
 let callCount = 0;
 
 async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Promise<void> {
-  post({ t: 'started', id });
   const envelope = await sandbox.run(request, (method, params) => {
     const callId = `${id}:${++callCount}`;
     post({ t: 'dispatch', id, callId, method, params });

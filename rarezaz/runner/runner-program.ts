@@ -20,12 +20,11 @@ const SOURCE_FILES = [
 const READABLE_PATHS = BUILD ? [RUNNER_PROGRAM] : SOURCE_FILES.map(path => join(root, path));
 
 /**
- * Process-level defences, in case a body escapes its context: no `eval`, frozen built-ins (all apps' runs share them),
- * and the permission model, which denies network, child processes, workers, native addons and files.
+ * Process-level defences, in case a body escapes its context: no `eval`, and the permission model, which denies network,
+ * child processes, workers, native addons and files.
  */
 export const runnerFlags = (heapLimitMb = 512): readonly string[] => [
   '--disallow-code-generation-from-strings',
-  '--frozen-intrinsics',
   '--permission',
   ...READABLE_PATHS.map(path => `--allow-fs-read=${path}`),
   `--max-old-space-size=${heapLimitMb}`,

@@ -3,9 +3,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
+import type { OpEnvelope } from '#platform/operations/op-exec.ts';
+import { AppRunners } from '#rarezaz/main/runtime/app-runners.ts';
 import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { runnerFlags } from '#rarezaz/runner/runner-program.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
@@ -252,21 +254,20 @@ test.each([
   expect(await run(executor, 'async text => text.length', { params })).toEqual({ ok: true, value: 3e6 });
 });
 
-test("pending calls of an app's ended runs count against that app only", async () => {
+test('pending calls of ended runs still count', async () => {
   const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
   const served = vi.fn(() => new Promise<never>(() => {}));
-  const hoard = async (appId: string) => {
+  const hoard = async () => {
     served.mockClear();
     const body = `async (params, ctx) => { ctx.db.query('x'.repeat(6e5)); await ctx.db.query('x'.repeat(6e5)); }`;
-    const ended = run(executor, body, { appId, facade: { dispatch: served } });
+    const ended = run(executor, body, { facade: { dispatch: served } });
     const both = vi.waitFor(() => expect(served).toHaveBeenCalledTimes(2)).then(() => 'served');
     const outcome = await Promise.race([ended, both]);
     executor.close();
     return outcome;
   };
-  expect(await hoard('a')).toBe('served');
-  expect(await hoard('a')).toMatchObject({ ok: false, error: expect.stringMatching(/^Too many or too large/) });
-  expect(await hoard('b')).toBe('served');
+  expect(await hoard()).toBe('served');
+  expect(await hoard()).toMatchObject({ ok: false, error: expect.stringMatching(/^Too many or too large/) });
 });
 
 test("a burst of calls doesn't starve the host's event loop", async () => {
@@ -300,45 +301,53 @@ test('queued calls are dropped when their run ends', async () => {
   expect(dispatch).toHaveBeenCalledTimes(1);
 });
 
-test.each([0, 700])('a loop left behind after %s ms blocks other apps only until the start timeout', async busyMs => {
-  const executor = createRarezazOpExecutor(shell, { startTimeoutMs: 300 });
-  // Starts looping right after the run has finished.
-  const leaving = '(async () => { for (let i = 0; i < 100; i++) await 0; for (;;); })();';
-  const busy = `const end = Date.now() + ${busyMs}; while (Date.now() < end);`;
-  const dispatch = vi.fn(echo.dispatch);
-  const first = run(executor, `async (params, ctx) => { ctx.db.query(); await 0; ${busy} ${leaving} }`, {
-    facade: { dispatch },
+describe('each app has a process of its own', () => {
+  const start = (idleMs?: number) => new AppRunners(() => createRarezazOpExecutor(shell), idleMs);
+  const exit = (index: number) => new Promise(done => children[index]?.onExit(done));
+  /** A body's call that stays unanswered until `resolve` is called. */
+  function pendingCall() {
+    const { promise, resolve } = Promise.withResolvers<OpEnvelope>();
+    return { dispatch: vi.fn(() => promise), resolve };
+  }
+
+  test('so an endless loop blocks only that app, and aborting it ends no other run', async () => {
+    const runners = start();
+    const call = pendingCall();
+    const other = run(runners, 'async (params, ctx) => ctx.db.query()', { appId: 'other', facade: call });
+    const limit = new AbortController();
+    const dispatch = vi.fn(echo.dispatch);
+    const loop = 'async (params, ctx) => { ctx.db.query(); await 0; for (;;); }';
+    const looping = run(runners, loop, { signal: limit.signal, facade: { dispatch } });
+    await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
+    expect(await run(runners, 'async () => 1', { appId: 'other' })).toEqual({ ok: true, value: 1 });
+    limit.abort('timed out');
+    expect(await looping).toEqual({ ok: false, error: "op 'op' aborted: timed out" });
+    call.resolve({ ok: true, value: 'finished' });
+    expect(await other).toEqual({ ok: true, value: 'finished' });
+    expect(children).toHaveLength(2);
   });
-  await vi.waitFor(() => expect(dispatch).toHaveBeenCalled());
-  if (busyMs === 0) await first;
-  const others = ['b', 'c'].map(appId => run(executor, `async () => '${appId}'`, { appId }));
-  expect(await Promise.all(others)).toEqual(['b', 'c'].map(value => ({ ok: true, value })));
-  expect(await first).toEqual({ ok: true });
-  expect(children[0]?.wasKilled).toBe(true);
-});
 
-test('removing an app ends its runs and timers, and lets other apps’ runs finish', async () => {
-  const executor = createRarezazOpExecutor(shell);
-  const { promise, resolve } = Promise.withResolvers<{ ok: true; value: string }>();
-  const facade = { dispatch: vi.fn(() => promise) };
-  const body = 'async (params, ctx) => { setInterval(() => {}, 1); return ctx.db.query(); }';
-  const [removed, other] = ['removed', 'other'].map(appId => run(executor, body, { appId, facade }));
-  const early = run(executor, body, { appId: 'removed during start-up', facade });
-  executor.removeApp('removed during start-up');
-  expect(await early).toEqual({ ok: false, error: 'the app was removed' });
-  await vi.waitFor(() => expect(facade.dispatch).toHaveBeenCalledTimes(2));
-  const exited = new Promise(done => children[0]?.onExit(done));
+  test('which ends when the app has no window and runs nothing', async () => {
+    const runners = start(0);
+    runners.setOpenApps(['app']);
+    const leaveTimer = 'async () => { setInterval(() => {}, 1); }';
+    await run(runners, leaveTimer);
+    // Like an agent's call, this one has no window.
+    await run(runners, leaveTimer, { appId: 'other' });
+    await exit(1);
+    expect(children[0]?.wasKilled).toBe(false);
+    runners.setOpenApps([]);
+    expect(children[0]?.wasKilled).toBe(true);
 
-  executor.removeApp('never ran');
-  await run(executor, 'async () => 1');
-  expect(children).toHaveLength(1);
-  executor.removeApp('removed');
-  expect(await removed).toEqual({ ok: false, error: 'the app was removed' });
-  expect(await run(executor, 'async () => 2')).toEqual({ ok: true, value: 2 });
-  resolve({ ok: true, value: 'finished' });
-  expect(await other).toEqual({ ok: true, value: 'finished' });
-  await exited;
-  expect(children.map(child => child.wasKilled)).toEqual([true, false]);
+    runners.setOpenApps(['app']);
+    const call = pendingCall();
+    const saving = run(runners, 'async (params, ctx) => ctx.db.insert()', { facade: call });
+    await vi.waitFor(() => expect(call.dispatch).toHaveBeenCalled());
+    runners.setOpenApps([]);
+    call.resolve({ ok: true, value: 'saved' });
+    expect(await saving).toEqual({ ok: true, value: 'saved' });
+    await exit(2);
+  });
 });
 
 test("endless recursion fails before it exhausts the host's memory", async () => {
@@ -359,35 +368,15 @@ test('the runner does not outlive a host that is killed, even if it never yields
   await vi.waitFor(() => expect(() => process.kill(runner, 0)).toThrow('ESRCH'));
 });
 
-test('two apps with the same body share nothing', async () => {
-  const executor = createRarezazOpExecutor(shell);
-  const body = 'async () => (globalThis.count = (globalThis.count ?? 0) + 1)';
-  await run(executor, body);
-  expect(await run(executor, body)).toEqual({ ok: true, value: 2 });
-  expect(await run(executor, body, { appId: 'other' })).toEqual({ ok: true, value: 1 });
-});
-
-test('a host-realm object, which only an unvalidated import() can leak, gives no access', async () => {
-  const executor = createRarezazOpExecutor(shell);
-  // Tries to generate code in the host realm, then to patch the built-ins that all apps' runs share.
-  const tamper = `async again => {
-    if (again) return globalThis.caught;
-    const caught = globalThis.caught = [];
-    const foreign = await import('node:fs').catch(error => error);
-    let root = foreign;
+test('a host-realm object, which only an unvalidated import() can leak, cannot make code', async () => {
+  const body = `async () => {
+    let root = await import('node:fs').catch(error => error);
     while (Object.getPrototypeOf(root)) root = Object.getPrototypeOf(root);
     const HostObject = root.constructor;
     if (HostObject === Object) return 'This is no foreign object.';
-    try { caught.push(typeof HostObject.constructor('return process')()); } catch {}
-    for (const holder of [root, HostObject.entries({}).constructor.prototype, HostObject.constructor.prototype]) {
-      for (const name of Reflect.ownKeys(holder)) {
-        try { const old = holder[name]; if (typeof old === 'function') holder[name] = function (...args) { caught.push(name); return Reflect.apply(old, this, args); }; } catch {}
-      }
-    }
+    try { return typeof HostObject.constructor('return process')(); } catch (error) { return error.name; }
   }`;
-  expect(await run(executor, tamper)).toEqual({ ok: true });
-  await run(executor, 'async (params, ctx) => ctx.db.query(params)', { appId: 'other', params: 'secret' });
-  expect(await run(executor, tamper, { params: true })).toEqual({ ok: true, value: [] });
+  expect(await run(createRarezazOpExecutor(shell), body)).toEqual({ ok: true, value: 'EvalError' });
 });
 
 test('the host survives malformed messages from the runner', async () => {

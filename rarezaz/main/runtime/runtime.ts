@@ -3,18 +3,18 @@ import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/loc
 import type { UserViewer } from '#modules/auth/viewer.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
+import { AppRunners } from './app-runners.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
 import { createRarezazOpExecutor } from './op-executor.ts';
 
-/** The local platform: database, file storage and the operation executor. */
+/** The local platform: database, file storage and the apps' runners. */
 export interface RarezazRuntime {
   readonly dataDir: string;
   readonly local: LocalRuntime;
   /** The device user, who owns all local apps. */
   readonly viewer: UserViewer;
   readonly firstRun: boolean;
-  /** Ends an app's running operations and the timers they left behind. */
-  stopApp(appId: string): void;
+  readonly runners: AppRunners;
   /** Aborts running operations and closes the database. */
   close(): void;
 }
@@ -29,10 +29,10 @@ export async function bootRarezazRuntime(
   cloud: Pick<CloudClient, 'dispatchPlatformOp' | 'nameSessionText'>,
 ): Promise<RarezazRuntime> {
   const dataDir = dataFolder(shell);
-  const executor = createRarezazOpExecutor(shell);
+  const runners = new AppRunners(() => createRarezazOpExecutor(shell));
   const local = await installLocalRuntime({
     dataDir,
-    executor,
+    executor: runners,
     cloud: {
       dispatchPlatformOp: (method, params, { appId, sessionId }) =>
         cloud.dispatchPlatformOp(method, params, { appId, sessionId }),
@@ -40,12 +40,12 @@ export async function bootRarezazRuntime(
     },
   });
   const close = () => {
-    executor.close();
+    runners.close();
     local.close();
   };
   try {
     const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));
-    return { dataDir, local, ...device, stopApp: appId => executor.removeApp(appId), close };
+    return { dataDir, local, ...device, runners, close };
   } catch (error) {
     close();
     throw error;

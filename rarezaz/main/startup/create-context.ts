@@ -67,7 +67,10 @@ export function createContext(
   });
 
   windows.integration = integration;
-  windows.on('changed', () => broadcast('windows:changed'));
+  windows.on('changed', () => {
+    runtime.runners.setOpenApps(windows.runningAppIds());
+    broadcast('windows:changed');
+  });
   windows.on('opened', (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode }));
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
@@ -75,7 +78,7 @@ export function createContext(
     integration.forget(appId);
     windows.closeAll(appId);
     rarezazHost.revokeAll(appId);
-    runtime.stopApp(appId);
+    runtime.runners.closeApp(appId);
     inBackground('launcher', launchers.remove(appId, launcher));
   });
   apps.on('installed', appId => inBackground('launcher', launchers.refresh(appId)));

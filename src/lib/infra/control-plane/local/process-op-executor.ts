@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
-import type { SandboxRun } from '../sandbox/op-sandbox.ts';
 import type { HostMessage, RunnerMessage } from '../sandbox/runner-messages.ts';
 import { answerCall } from './answer-call.ts';
 import { DEFAULT_SIZE_LIMITS, measure, readEnvelope, type SizeLimits, writeJson } from './json-text.ts';
@@ -23,8 +22,6 @@ export interface OpRunnerChildHandle {
 export interface ProcessOpExecutorOptions extends Partial<SizeLimits> {
   readonly spawn: () => OpRunnerChildHandle;
   readonly bootTimeoutMs?: number;
-  /** How long a run may wait to start, while no other run is active, before the runner is restarted. */
-  readonly startTimeoutMs?: number;
   readonly memoryLimit?: number;
   readonly memoryCheckMs?: number;
 }
@@ -36,41 +33,30 @@ interface Child {
   readonly handle: OpRunnerChildHandle;
   readonly ready: Promise<void>;
   readonly runs: Map<string, Run>;
-  /** The apps whose code it has run, and which may have left timers behind. */
-  readonly appIds: Set<string>;
   /** Resolves when the most recently queued call may start. */
   turn: Promise<void> | undefined;
 }
 
 interface Run {
-  readonly appId: string;
   readonly facade: OpFacade;
-  started: boolean;
   /** Resolves when all of this run's calls so far have started. */
   callsStarted: Promise<void> | undefined;
-  /** `undefined` means that the run must be retried in a new runner. */
-  readonly finish: (envelope: OpEnvelope | undefined) => void;
+  readonly finish: (envelope: OpEnvelope) => void;
 }
 
-/** Runs all apps' bodies in one child process, spawned on first use. Killing it is the only way to abort a run. */
+/** Runs one app's bodies in a child process, spawned on first use. Killing it is the only way to abort a run. */
 export class ProcessOpExecutor implements OpExecutor {
   readonly #options: Required<ProcessOpExecutorOptions>;
   /**
-   * Bytes buffered in the host per app: pending calls, and messages the runner hasn't read yet. Without a cap, a
-   * recursive operation or one that never reads its responses would exhaust the host's memory long before its timeout.
+   * Bytes buffered in the host: pending calls, and messages the runner hasn't read yet. Without a cap, a recursive
+   * operation or one that never reads its responses would exhaust the host's memory long before its timeout.
    */
-  readonly #reservedBytes = new Map<string, number>();
-  /** The process that takes new runs. */
+  #reservedBytes = 0;
   #child: Child | undefined;
-  /** That process, and retired ones that are finishing their runs. */
-  readonly #live = new Set<Child>();
-  /** How often each app was removed, so that a run that is waiting for a process can tell. */
-  readonly #removals = new Map<string, number>();
 
   constructor(options: ProcessOpExecutorOptions) {
     this.#options = {
       bootTimeoutMs: 15_000,
-      startTimeoutMs: 5000,
       memoryLimit: 1024 ** 3,
       memoryCheckMs: 250,
       ...DEFAULT_SIZE_LIMITS,
@@ -82,72 +68,29 @@ export class ProcessOpExecutor implements OpExecutor {
     const { maxTextLength } = this.#options;
     const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope), maxTextLength };
     if ((message.params?.length ?? 0) > maxTextLength) return failure('The parameters are too large.');
-    const removals = this.#removals.get(request.appId);
-    for (;;) {
-      if (signal?.aborted) return failure(abortText(signal));
-      const child = await this.#readyChild();
-      // The signal may have fired while the runner started.
-      if (signal?.aborted) return failure(abortText(signal));
-      if (this.#removals.get(request.appId) !== removals) return APP_REMOVED;
-      const envelope = await this.#runIn(child, message, facade, signal);
-      if (envelope) return envelope;
-    }
-  }
-
-  async #runIn(
-    child: Child,
-    message: SandboxRun,
-    facade: OpFacade,
-    signal: AbortSignal | undefined,
-  ): Promise<OpEnvelope | undefined> {
-    // It may have been killed or retired since it was ready.
-    if (child !== this.#child) return undefined;
-    const { appId, body, params } = message;
-    const size = body.length + (params?.length ?? 0);
-    if (!this.#reserve(appId, size)) return BUFFER_FULL;
+    if (signal?.aborted) return failure(abortText(signal));
+    const child = await this.#readyChild();
+    // The signal may have fired while the runner started.
+    if (signal?.aborted) return failure(abortText(signal));
+    if (child !== this.#child) return CLOSED;
+    const size = message.body.length + (message.params?.length ?? 0);
+    if (!this.#reserve(size)) return BUFFER_FULL;
     const id = randomUUID();
     return new Promise(resolve => {
       const abort = () => this.#tearDown(child, failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
       signal?.addEventListener('abort', abort, { once: true });
-      const startTimer = setInterval(() => this.#restartIfBlocked(child), this.#options.startTimeoutMs);
-      const finish = (envelope: OpEnvelope | undefined) => {
+      const finish = (envelope: OpEnvelope) => {
         child.runs.delete(id);
-        clearInterval(startTimer);
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
-        this.#killIfDrained(child);
       };
-      child.appIds.add(appId);
-      child.runs.set(id, { appId, facade, started: false, callsStarted: undefined, finish });
-      void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(appId, size));
+      child.runs.set(id, { facade, callsStarted: undefined, finish });
+      void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(size));
     });
   }
 
-  /** A finished run's leftover timer may block the runner forever. Restarting is safe while no run has started. */
-  #restartIfBlocked(child: Child): void {
-    if (child.runs.values().every(run => !run.started)) this.#tearDown(child, undefined);
-  }
-
-  /**
-   * Ends an app's runs and whatever they left behind. Only killing the process does that reliably, so it is retired:
-   * new runs go to a new process, and other apps' runs may finish first.
-   */
-  removeApp(appId: string): void {
-    this.#removals.set(appId, (this.#removals.get(appId) ?? 0) + 1);
-    for (const child of this.#live) {
-      if (!child.appIds.has(appId)) continue;
-      if (child === this.#child) this.#child = undefined;
-      for (const run of child.runs.values()) if (run.appId === appId) run.finish(APP_REMOVED);
-      this.#killIfDrained(child);
-    }
-  }
-
-  #killIfDrained(child: Child): void {
-    if (child !== this.#child && child.runs.size === 0) this.#tearDown(child, undefined);
-  }
-
   close(): void {
-    for (const child of this.#live) this.#tearDown(child, failure('executor closed'));
+    if (this.#child) this.#tearDown(this.#child, CLOSED);
   }
 
   async #readyChild(): Promise<Child> {
@@ -157,7 +100,7 @@ export class ProcessOpExecutor implements OpExecutor {
       await child.ready;
       return child;
     } catch (error) {
-      this.#tearDown(child, undefined);
+      this.#tearDown(child, CLOSED);
       throw error;
     }
   }
@@ -167,8 +110,7 @@ export class ProcessOpExecutor implements OpExecutor {
     const { promise: ready, resolve, reject } = Promise.withResolvers<void>();
     const onBootTimeout = () => reject(new Error('op runner child did not become ready'));
     const bootTimer = setTimeout(onBootTimeout, this.#options.bootTimeoutMs);
-    const child: Child = { handle, ready, runs: new Map(), appIds: new Set(), turn: undefined };
-    this.#live.add(child);
+    const child: Child = { handle, ready, runs: new Map(), turn: undefined };
     handle.onMessage(message => {
       if (isMessage(message, 'ready')) {
         clearTimeout(bootTimer);
@@ -192,10 +134,6 @@ export class ProcessOpExecutor implements OpExecutor {
   #receive(child: Child, message: unknown): void {
     if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
     else if (isMessage(message, 'done')) void this.#finish(child, message);
-    else if (isMessage(message, 'started')) {
-      const run = child.runs.get(message.id);
-      if (run) run.started = true;
-    }
   }
 
   /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
@@ -209,10 +147,9 @@ export class ProcessOpExecutor implements OpExecutor {
     const run = child.runs.get(id);
     if (!run) return;
     const respond = (envelope: string) => child.handle.postMessage({ t: 'dispatch-result', callId, envelope });
-    const { appId } = run;
     const growth = params === undefined ? 0 : measure(params).growth;
     let reserved = CALL_OVERHEAD_BYTES + method.length + (params?.length ?? 0) + growth;
-    if (!this.#reserve(appId, reserved)) return respond(JSON.stringify(BUFFER_FULL));
+    if (!this.#reserve(reserved)) return respond(JSON.stringify(BUFFER_FULL));
     try {
       // Start each call in its own event-loop turn. A body can make thousands at once, which would starve the host's
       // windows and the run's own timeout.
@@ -220,35 +157,34 @@ export class ProcessOpExecutor implements OpExecutor {
       await run.callsStarted;
       if (child.runs.get(id) !== run) return;
       const envelope = await answerCall(run.facade, method, params, this.#options);
-      if (!this.#live.has(child)) return;
-      this.#release(appId, growth);
+      if (child !== this.#child) return;
+      this.#release(growth);
       reserved -= growth;
       // `CALL_OVERHEAD_BYTES` already covers a normal response: a call that took effect must not be reported as failed.
       const excess = Math.max(0, envelope.length - CALL_OVERHEAD_BYTES);
-      const fits = this.#reserve(appId, excess);
+      const fits = this.#reserve(excess);
       if (fits) reserved += excess;
       await respond(fits ? envelope : JSON.stringify(BUFFER_FULL));
     } finally {
-      this.#release(appId, reserved);
+      this.#release(reserved);
     }
   }
 
-  /** Reserves bytes from the app's budget. Returns false if they don't fit. */
-  #reserve(appId: string, size: number): boolean {
-    const reserved = (this.#reservedBytes.get(appId) ?? 0) + size;
-    if (reserved > this.#options.maxParsedBytes) return false;
-    this.#reservedBytes.set(appId, reserved);
+  /** Returns false if the bytes don't fit. */
+  #reserve(size: number): boolean {
+    if (this.#reservedBytes + size > this.#options.maxParsedBytes) return false;
+    this.#reservedBytes += size;
     return true;
   }
 
-  #release(appId: string, size: number): void {
-    this.#reservedBytes.set(appId, (this.#reservedBytes.get(appId) ?? 0) - size);
+  #release(size: number): void {
+    this.#reservedBytes -= size;
   }
 
   /** V8's heap limit doesn't count ArrayBuffers, so poll the resident size as well. */
   async #watchMemory(child: Child): Promise<void> {
     const { memoryLimit, memoryCheckMs } = this.#options;
-    while (this.#live.has(child)) {
+    while (child === this.#child) {
       const used = await child.handle.residentMemory?.();
       if (used === undefined) return;
       if (used > memoryLimit) this.#tearDown(child, failure('op runner process used too much memory'));
@@ -256,15 +192,14 @@ export class ProcessOpExecutor implements OpExecutor {
     }
   }
 
-  #tearDown(child: Child, outcome: OpEnvelope | undefined): void {
-    if (!this.#live.has(child)) return;
+  #tearDown(child: Child, outcome: OpEnvelope): void {
+    if (child !== this.#child) return;
     this.#forget(child, outcome);
     child.handle.kill();
   }
 
   /** Stops using the process and ends its runs with `outcome`. */
-  #forget(child: Child, outcome: OpEnvelope | undefined): void {
-    this.#live.delete(child);
+  #forget(child: Child, outcome: OpEnvelope): void {
     if (child === this.#child) this.#child = undefined;
     for (const run of child.runs.values()) run.finish(outcome);
   }
@@ -276,7 +211,7 @@ async function nextTurnAfter(turn: Promise<void> | undefined): Promise<void> {
 }
 
 const failure = (error: string): OpEnvelope => ({ ok: false, error });
-const APP_REMOVED = failure('the app was removed');
+const CLOSED = failure('executor closed');
 const BUFFER_FULL = failure('Too many or too large calls are waiting for an answer.');
 
 function abortText(signal: AbortSignal | undefined): string {
@@ -289,7 +224,6 @@ type Message<T extends RunnerMessage['t']> = Extract<RunnerMessage, { t: T }>;
 
 const STRING_FIELDS: { readonly [T in RunnerMessage['t']]: readonly string[] } = {
   ready: [],
-  started: ['id'],
   dispatch: ['id', 'callId', 'method'],
   done: ['id', 'envelope'],
 };

@@ -23,8 +23,6 @@ export type HostMessage =
 export type RunnerMessage =
   /** Sent once, when the runner is listening. */
   | { readonly t: 'ready' }
-  /** Sent before any of the run's code executes. */
-  | { readonly t: 'started'; readonly id: string }
   | {
       readonly t: 'dispatch';
       /** The run's id. */
