@@ -26,7 +26,7 @@ test.each(['bar', 'line'])(
       { x: 'Tue', y: 3, series: 'x' },
     ]);
     await expect.poll(() => textsOf('.recharts-legend-item')).toEqual(['x', 'a.b']);
-    await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Mon', 'x1.3k', 'a.b2']);
+    await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Mon', 'x1.25k', 'a.b2']);
     await stage.page.keyboard.press('ArrowRight');
     await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Tue', 'x3']);
   },
@@ -47,6 +47,8 @@ test.each([
   ['line', [5e-324, -5e-324], '0'],
   ['candlestick', [1e-310, 2e-310], '0'],
   ['bar', [1.7e308, -1.7e308, 4], '4'],
+  ['line', [0.01, 0.04], '0.03'],
+  ['candlestick', [1232, 1247], '1.236k'],
 ])('a %s chart of %j has a usable axis', async (variant, values, tick) => {
   await showChart(
     variant,
@@ -63,6 +65,32 @@ test('a donut shows the first series, and labels only slices of at least 6%', as
   ]);
   await expect.poll(() => textsOf('.recharts-surface text')).toEqual(['70%', '25%']);
   await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(['Rent70 · 70%']);
+});
+
+test.each(['sm', 'md'])('the percentages in a %s donut lie within its ring', async height => {
+  const source = "{{ [{x: 'Rent', y: 55}, {x: 'Food', y: 25}, {x: 'Books', y: 20}] }}";
+  await stage.showNodes([{ type: 'Chart', variant: 'pie', source, height }]);
+  const labels = stage.page.locator('.recharts-surface text');
+  await expect.poll(() => labels.count()).toBe(3);
+  const beside = await labels.evaluateAll(all =>
+    all.map(label => {
+      const { left, right, top, height } = label.getBoundingClientRect();
+      return [left - 1, right + 1].map(x => document.elementFromPoint(x, top + height / 2)?.classList.value);
+    }),
+  );
+  expect(new Set(beside.flat())).toEqual(new Set(['recharts-sector']));
+});
+
+test('the last label of a line chart is whole in an app with a wide font', async () => {
+  const source = "{{ [{x: 'Monday', y: 1}, {x: 'Wednesday', y: 2}] }}";
+  const pages = { home: { type: 'Page' as const, children: [{ type: 'Chart', variant: 'line', source }] } };
+  await stage.show({ meta: { id: 'app', name: 'App', theme: { preset: 'terminal' } }, pages });
+  const isWhole = () =>
+    stage.page.getByText('Wednesday').evaluate(label => {
+      const { right, top, height } = label.getBoundingClientRect();
+      return label.contains(document.elementFromPoint(right - 0.5, top + height / 2));
+    });
+  await expect.poll(isWhole).toBe(true);
 });
 
 test("a candle's body spans open to close on a wick from low to high, in the colour of its direction", async () => {

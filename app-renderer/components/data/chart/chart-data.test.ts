@@ -63,3 +63,14 @@ test.each([
 ])('formatChartNumber(%j) is %j', (value, text) => {
   expect(formatChartNumber(value)).toBe(text);
 });
+
+test.each([
+  [0.25, 0.25, '0.25'],
+  [0.0234, 0.01, '0.023'],
+  [2.34, 1, '2.3'],
+  [1236, 4, '1.236k'],
+  [900, 300, '900'],
+  [1_200_000, 600_000, '1.2M'],
+])('on an axis with steps, formatChartNumber(%d, %d) is %j', (value, step, text) => {
+  expect(formatChartNumber(value, step)).toBe(text);
+});

@@ -71,12 +71,17 @@ const UNITS = [
   [1e3, 'k'],
 ] as const;
 
-/** A number in compact form with at most one decimal. Halves round toward +∞: -1250 is "-1.2k". */
-export function formatChartNumber(value: unknown): string {
+/**
+ * A number in compact form with at most one decimal, or as many as an axis with that `step` needs. Halves round toward
+ * +∞: -1250 is "-1.2k".
+ */
+export function formatChartNumber(value: unknown, step = Number.POSITIVE_INFINITY): string {
   const number = readNumber(value);
   if (!Number.isFinite(number)) return toDisplayText(value);
   const [unit, suffix] = UNITS.find(([unit]) => Math.abs(number) >= unit) ?? [1, ''];
-  return `${Math.round((number * 10) / unit) / 10}${suffix}`;
+  // Steps have up to two significant digits, such as 0.25.
+  const scale = 10 ** Math.max(1, 1 - Math.floor(Math.log10(step / unit)));
+  return `${Math.round((number * scale) / unit) / scale}${suffix}`;
 }
 
 export const formatPercent = (fraction: number): string => `${Math.round(fraction * 100)}%`;

@@ -14,9 +14,11 @@ export interface Slice {
 /** The library adds its tooltip state to the element's own props. */
 interface ChartTooltipProps extends Partial<Pick<TooltipContentProps, 'active' | 'payload'>> {
   readonly kind: 'bar' | 'line' | 'pie' | 'candlestick';
+  /** The distance between two ticks, which decides how precise the values are. */
+  readonly step: number;
 }
 
-export function ChartTooltip({ kind, active, payload: entries = [] }: ChartTooltipProps): ReactNode {
+export function ChartTooltip({ kind, step, active, payload: entries = [] }: ChartTooltipProps): ReactNode {
   const [first] = entries;
   if (!active || !first) return null;
   return (
@@ -24,13 +26,13 @@ export function ChartTooltip({ kind, active, payload: entries = [] }: ChartToolt
       role="status"
       className={`flex max-w-64 flex-col gap-1 rounded-md border border-border bg-background px-3 py-2 text-foreground text-xs shadow-md ${kind === 'pie' ? '' : 'min-w-[8rem]'}`}
     >
-      {kind === 'pie' && <SliceLine {...(first.payload as Slice)} />}
-      {kind === 'candlestick' && <CandleLines {...(first.payload as Candle)} />}
+      {kind === 'pie' && <SliceLine {...(first.payload as Slice)} step={step} />}
+      {kind === 'candlestick' && <CandleLines {...(first.payload as Candle)} step={step} />}
       {(kind === 'bar' || kind === 'line') && (
         <>
           <p className="font-medium">{(first.payload as SeriesRow).x}</p>
           {entries.map(({ name, color, value }) => (
-            <ValueLine key={name} color={color} name={name} value={value} />
+            <ValueLine key={name} color={color} name={name} value={formatChartNumber(value, step)} />
           ))}
         </>
       )}
@@ -40,20 +42,22 @@ export function ChartTooltip({ kind, active, payload: entries = [] }: ChartToolt
 
 const LINE = 'flex items-center gap-2';
 
-function SliceLine({ name, value, fill, fraction }: Slice): ReactNode {
+type WithStep = Pick<ChartTooltipProps, 'step'>;
+
+function SliceLine({ name, value, fill, fraction, step }: Slice & WithStep): ReactNode {
   return (
     <p className={LINE}>
       <Dot color={fill} />
       <span className="min-w-0 font-medium">{name}</span>
       <span className="ml-auto shrink-0 pl-2 text-muted-foreground tabular-nums">
-        {formatChartNumber(value)}
+        {formatChartNumber(value, step)}
         {Number.isFinite(fraction) && ` · ${formatPercent(fraction)}`}
       </span>
     </p>
   );
 }
 
-function CandleLines(candle: Candle): ReactNode {
+function CandleLines({ step, ...candle }: Candle & WithStep): ReactNode {
   return (
     <>
       <p className={`${LINE} font-medium`}>
@@ -61,7 +65,7 @@ function CandleLines(candle: Candle): ReactNode {
         {candle.x}
       </p>
       {(['o', 'h', 'l', 'c'] as const).map(field => (
-        <ValueLine key={field} name={field.toUpperCase()} value={candle[field]} />
+        <ValueLine key={field} name={field.toUpperCase()} value={formatChartNumber(candle[field], step)} />
       ))}
     </>
   );
@@ -70,7 +74,7 @@ function CandleLines(candle: Candle): ReactNode {
 interface ValueLineProps {
   readonly color?: string | undefined;
   readonly name: ReactNode;
-  readonly value: unknown;
+  readonly value: string;
 }
 
 function ValueLine({ color, name, value }: ValueLineProps): ReactNode {
@@ -78,7 +82,7 @@ function ValueLine({ color, name, value }: ValueLineProps): ReactNode {
     <p className={LINE}>
       {color && <Dot color={color} />}
       <span className="truncate text-muted-foreground">{name}</span>
-      <span className="ml-auto shrink-0 pl-2 font-medium tabular-nums">{formatChartNumber(value)}</span>
+      <span className="ml-auto shrink-0 pl-2 font-medium tabular-nums">{value}</span>
     </p>
   );
 }

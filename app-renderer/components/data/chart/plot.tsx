@@ -4,6 +4,7 @@ import {
   Bar,
   BarChart,
   CartesianGrid,
+  getNiceTickValues,
   Legend,
   Line,
   LineChart,
@@ -11,10 +12,12 @@ import {
   PieChart,
   ResponsiveContainer,
   Tooltip,
+  usePlotArea,
   XAxis,
   YAxis,
 } from 'recharts';
 import { cutWithEllipsis } from '#app-renderer/values/cut-with-ellipsis.ts';
+import { clamp } from '#base/clamp.ts';
 import { type Candle, formatChartNumber, type SeriesData, type SeriesRow } from './chart-data.ts';
 import { ChartTooltip, type Slice } from './chart-tooltip.tsx';
 import { CandleShape, PieSliceLabel, seriesColor } from './marks.tsx';
@@ -44,11 +47,26 @@ const LINE_CURSOR = { stroke: GRID_COLOR, strokeWidth: 1 };
 const MAX_TICK_LENGTH = 16;
 const MAX_Y_LABEL_LENGTH = 28;
 
+/** Keeps tick labels of that length clear of the axis label, also in a wide font. */
+const yAxisWidth = (length: number): number => Math.max(44, 7.5 * length + 14);
+
+/** Evenly spaced round values that cover all numbers. */
+const ticksFor = (numbers: readonly number[]): number[] =>
+  getNiceTickValues([numbers.reduce((a, b) => Math.min(a, b)), numbers.reduce((a, b) => Math.max(a, b))], 5);
+
+const stepOf = ([first = 0, second = 1]: readonly number[]): number => second - first;
+
 /** Memoized, since the library restarts its animation whenever it gets new props. */
 export const Plot = memo(function Plot(props: PlotProps): ReactNode {
   const { data, height } = props;
   return (
-    <ResponsiveContainer width="100%" height="100%" initialDimension={{ width: 0, height }}>
+    <ResponsiveContainer
+      // The library measures tick labels in the font of the page, not of the app, and places them too near the edge.
+      className="[&_.recharts-surface]:overflow-visible"
+      width="100%"
+      height="100%"
+      initialDimension={{ width: 0, height }}
+    >
       {data.variant === 'pie' ? donutChart(data, props) : cartesianChart(props)}
     </ResponsiveContainer>
   );
@@ -57,6 +75,13 @@ export const Plot = memo(function Plot(props: PlotProps): ReactNode {
 function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: PlotProps): ReactElement {
   const isLine = data.variant === 'line';
   const Chart = isLine ? LineChart : BarChart;
+  const ticks = ticksFor(
+    data.variant === 'candlestick'
+      ? data.rows.flatMap(({ range }) => range)
+      : [0, ...data.rows.flatMap(({ values }) => [...values.values()])],
+  );
+  const step = stepOf(ticks);
+  const longestTick = Math.max(...ticks.map(tick => formatChartNumber(tick, step).length));
   return (
     <Chart<Candle | SeriesRow>
       data={data.rows}
@@ -73,9 +98,10 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
       />
       <YAxis
         {...AXIS}
-        width={44}
-        tickFormatter={formatChartNumber}
-        {...(data.variant === 'candlestick' && { domain: ['auto', 'auto'] })}
+        width={yAxisWidth(longestTick)}
+        ticks={ticks}
+        domain={[Math.min(...ticks), Math.max(...ticks)]}
+        tickFormatter={tick => formatChartNumber(tick, step)}
         {...(yLabel && {
           label: {
             ...AXIS_TEXT,
@@ -88,7 +114,7 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
           },
         })}
       />
-      <Tooltip content={<ChartTooltip kind={data.variant} />} cursor={isLine ? LINE_CURSOR : BAND_CURSOR} />
+      <Tooltip content={<ChartTooltip kind={data.variant} step={step} />} cursor={isLine ? LINE_CURSOR : BAND_CURSOR} />
       {data.variant === 'candlestick' ? (
         <Bar dataKey="range" shape={<CandleShape />} maxBarSize={18} isAnimationActive={false} />
       ) : (
@@ -143,23 +169,36 @@ function donutChart(
   });
   return (
     <PieChart aria-label={title} margin={{ top: 8, right: 8, bottom: 8, left: 8 }}>
-      <Tooltip content={<ChartTooltip kind="pie" />} />
-      {legend}
-      <Pie
-        data={slices}
-        dataKey="value"
-        nameKey="name"
-        innerRadius="55%"
-        outerRadius="80%"
-        paddingAngle={2}
-        stroke="hsl(var(--background))"
-        strokeWidth={2}
-        labelLine={false}
-        label={props => <PieSliceLabel {...props} />}
-        rootTabIndex={-1}
-        isAnimationActive={isAnimationActive}
+      <Tooltip
+        content={<ChartTooltip kind="pie" step={stepOf(ticksFor([0, ...slices.map(({ value }) => value)]))} />}
       />
+      {legend}
+      <Ring slices={slices} isAnimationActive={isAnimationActive} />
     </PieChart>
+  );
+}
+
+function Ring({ slices, isAnimationActive }: Animation & { readonly slices: Slice[] }): ReactNode {
+  const { width, height } = usePlotArea() ?? { width: 0, height: 0 };
+  const available = Math.min(width, height) / 2;
+  const outerRadius = available * 0.8;
+  // For "100%", else for two digits.
+  const labelWidth = slices.some(({ fraction }) => fraction >= 0.995) ? 40 : 30;
+  return (
+    <Pie
+      data={slices}
+      dataKey="value"
+      nameKey="name"
+      innerRadius={clamp(outerRadius - labelWidth, 0, available * 0.55)}
+      outerRadius={outerRadius}
+      paddingAngle={2}
+      stroke="hsl(var(--background))"
+      strokeWidth={2}
+      labelLine={false}
+      label={props => <PieSliceLabel {...props} />}
+      rootTabIndex={-1}
+      isAnimationActive={isAnimationActive}
+    />
   );
 }
 

@@ -32,7 +32,7 @@ export function SketchPlot({ variant, labels, values }: Sketch): ReactNode {
       <div className="flex h-full flex-col justify-between">
         {ticks.map(tick => (
           <div key={tick} className="relative border-border/60 border-t">
-            <span className="absolute right-full mr-3 -translate-y-1/2">{formatChartNumber(tick)}</span>
+            <span className="absolute right-full mr-3 -translate-y-1/2">{formatChartNumber(tick, step)}</span>
           </div>
         ))}
       </div>
