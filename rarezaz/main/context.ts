@@ -13,6 +13,7 @@ import type { Telemetry } from './telemetry/telemetry.ts';
 import type { HostUpdater } from './updates/updater.ts';
 import type { AppWindows } from './windows/app-windows.ts';
 import type { Launchpad } from './windows/launchpad.ts';
+import type { PageAccess } from './windows/page-access.ts';
 import type { Broadcast } from './windows/page-events.ts';
 
 /** The host's services. Created once at startup and passed to IPC handlers and menus. */
@@ -24,6 +25,7 @@ export interface HostContext {
   readonly runtimeApi: RuntimeApi;
   readonly streams: StreamHub;
   readonly cloud: CloudClient;
+  readonly access: PageAccess;
   readonly windows: AppWindows;
   readonly launchpad: Launchpad;
   readonly integration: RarezazIntegration;

@@ -234,6 +234,8 @@ export interface KeyInput extends KeyCombination {
 
 export interface ShellPage {
   readonly id: number;
+  /** Identifies the document that is loaded: a reload brings another, and going back to a kept one its old id. */
+  readonly documentId: string;
   readonly isDestroyed: boolean;
   /** Sends an event to this page; dropped when the page is gone. */
   send(event: string, payload?: unknown): void;

@@ -115,9 +115,9 @@ test('a page receives a stream’s id before its end frame', async () => {
 test('an app’s window can neither show, read nor save another app’s files', async () => {
   await install('nosy');
   const window = await openWindow('nosy');
-  const look = (appId: string, from: BrowserWindow) =>
+  const look = (appId: string, from: BrowserWindow, version = '1') =>
     run(
-      `const address = kivoRarezaz.assetUrl('${appId}', 'logo.svg');
+      `const address = kivoRarezaz.assetUrl('${appId}', 'logo.svg', '${version}');
       const image = (window.kept = Object.assign(new Image(), { src: address }));
       await image.decode().catch(() => {});
       return [image.naturalWidth, (await fetch(address)).status];`,
@@ -132,6 +132,13 @@ test('an app’s window can neither show, read nor save another app’s files', 
     await run(`open(kivoRarezaz.assetUrl('${appId}', 'logo.svg') + '?filename=of-${appId}')`, window);
   }
   await vi.waitFor(() => expect(readdirSync(downloads).filter(name => name.startsWith('of-'))).toEqual(['of-nosy']));
+
+  // While the launchpad's window shows an app, the same holds for it. Its page still has the images of before.
+  await run(`location.hash = '/app/nosy'`);
+  await vi.waitFor(async () => expect(await look('app', launchpad(), `${Math.random()}`)).toEqual([0, 404]));
+  expect(await look('nosy', launchpad())).toEqual([30, 200]);
+  await run(`location.hash = '/'`);
+  await vi.waitFor(async () => expect(await look('app', launchpad())).toEqual([30, 200]));
 });
 
 test('each link or download takes a user action, and actions don’t add up', async () => {

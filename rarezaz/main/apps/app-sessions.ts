@@ -36,6 +36,7 @@ export class AppSessions {
   readonly #viewer: RarezazRuntime['viewer'];
   readonly #apps: AppStore;
   readonly #cloud: Pick<CloudCalls, 'agentMessages'> | undefined;
+  readonly #appBySession = new Map<string, string>();
 
   constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: Pick<CloudCalls, 'agentMessages'>) {
     this.#viewer = viewer;
@@ -66,6 +67,15 @@ export class AppSessions {
   /** Resolves the session a window shows: the requested one, else the latest, which is created if needed. */
   async resolveSessionId(appId: string, sessionId?: string): Promise<string> {
     return (await this.#choose(await this.#load(appId), sessionId)).id;
+  }
+
+  /** The session's app, or undefined if there is no such session. Read once, since it never changes. */
+  async appOf(sessionId: string): Promise<string | undefined> {
+    const known = this.#appBySession.get(sessionId);
+    if (known !== undefined) return known;
+    const session = await loadSessionForViewer(this.#viewer, sessionId);
+    if (session) this.#appBySession.set(sessionId, session.appId);
+    return session?.appId;
   }
 
   /** Newest first. */

@@ -37,6 +37,12 @@ export function allowedCloudPath(method: string, path: string): string | undefin
   return isAllowed ? url.pathname + url.search : undefined;
 }
 
+/** The app that an allowed path is about. */
+export function appOfCloudPath(path: string): string | undefined {
+  const [, appId] = /^\/api\/apps\/([^/]+)/.exec(URL.parse(path, DUMMY_ORIGIN)?.pathname ?? '') ?? [];
+  return appId && decodeURIComponent(appId);
+}
+
 export async function proxyCloudRequest(
   cloud: Pick<CloudConnection, 'fetch'>,
   { method: rawMethod, path, headers, body }: CloudProxyRequest,

@@ -6,7 +6,7 @@ import { done, type HandlersOf } from './handlers.ts';
 
 /** Installing, opening, updating and removing apps. */
 export function appHandlers(context: HostContext): HandlersOf<'apps' | 'updates'> {
-  const { apps, sessions, cloud, windows, launchers, telemetry, broadcast } = context;
+  const { access, apps, sessions, cloud, windows, launchers, telemetry, broadcast } = context;
 
   /** Broadcasts "apps:changed" after work that may have changed the app list. */
   async function changingApps<Reply>(work: Promise<Reply>): Promise<Reply> {
@@ -24,7 +24,10 @@ export function appHandlers(context: HostContext): HandlersOf<'apps' | 'updates'
 
   return {
     'apps.list': () => apps.list(),
-    'apps.open': ({ appId, sessionId }) => sessions.open(appId, sessionId),
+    'apps.open': ({ appId, sessionId }, sender) => {
+      access.show(sender, appId, 'app');
+      return sessions.open(appId, sessionId);
+    },
     'apps.installPackage': ({ path }) => installing(installPackage(context, path), 'package'),
     'apps.installSpec': ({ spec, source = 'local' }) => installing(apps.installSpec({ spec, source })),
     'apps.remove': ({ appId }) => changingApps(apps.remove(appId).then(() => done)),

@@ -10,7 +10,7 @@ import { done, type HandlersOf } from './handlers.ts';
 
 /** The host itself and the desktop around it. */
 export function desktopHandlers(context: HostContext): HandlersOf<'host' | 'rarezaz' | 'shell' | 'updater'> {
-  const { shell, runtime, cloud, windows, integration, rarezazHost, updater } = context;
+  const { shell, runtime, cloud, integration, rarezazHost, updater } = context;
   return {
     'host.info': () => ({
       hostVersion: HOST_VERSION,
@@ -28,8 +28,7 @@ export function desktopHandlers(context: HostContext): HandlersOf<'host' | 'rare
       integration.apply(sender, appId, model);
       return done;
     },
-    'rarezaz.grantPaths': ({ appId, paths }, sender) => {
-      if (!windows.mayAccess(sender, appId)) throw new RouteError('not the app of this window', 403, 'forbidden');
+    'rarezaz.grantPaths': ({ appId, paths }) => {
       rarezazHost.grant(appId, paths);
       return done;
     },

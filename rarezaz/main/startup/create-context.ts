@@ -23,6 +23,7 @@ import { UpdateWindow } from '../updates/update-window.ts';
 import { HostUpdater } from '../updates/updater.ts';
 import { AppWindows } from '../windows/app-windows.ts';
 import { Launchpad } from '../windows/launchpad.ts';
+import type { PageAccess } from '../windows/page-access.ts';
 import { broadcastToAll } from '../windows/page-events.ts';
 import type { LinkRule } from '../windows/windows.ts';
 
@@ -31,6 +32,7 @@ export function createContext(
   shell: DesktopShell,
   cloud: CloudClient,
   runtime: RarezazRuntime,
+  access: PageAccess,
   linkRule: LinkRule,
 ): HostContext {
   const apps = new AppStore(runtime);
@@ -39,7 +41,7 @@ export function createContext(
   const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
   const rarezazHost = new NativeRarezazHost(shell);
   installRarezazHost(rarezazHost);
-  const windows = new AppWindows({ shell, apps, sessions, linkRule, cloudUrl: cloud.baseUrl });
+  const windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);
   const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud));
   const launchers = new Launchers(shell, apps, runtime.dataDir);
@@ -91,6 +93,7 @@ export function createContext(
     runtimeApi,
     streams,
     cloud,
+    access,
     windows,
     launchpad,
     integration,

@@ -1,5 +1,5 @@
 import { withTimeout } from '#base/with-timeout.ts';
-import type { DesktopShell, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 import { DiskReserve } from '../apps/disk-reserve.ts';
 import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
@@ -7,6 +7,7 @@ import type { HostContext } from '../context.ts';
 import { bootRarezazRuntime, dataFolder } from '../runtime/runtime.ts';
 import { assetHandler } from '../windows/asset-protocol.ts';
 import { downloadsTo } from '../windows/downloads.ts';
+import { PageAccess } from '../windows/page-access.ts';
 import { linkRule } from '../windows/windows.ts';
 import { createContext } from './create-context.ts';
 import { inFolder } from './failed-start.ts';
@@ -24,16 +25,15 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
   installNetFetch(shell);
   const cloud = openCloudClient(shell, address?.baseUrl, address?.token);
   const tokenLoaded = withTimeout(TOKEN_WAIT_MS, cloud.tokenLoaded, undefined);
-  // No page exists before `context` does.
-  const mayAccess = (page: ShellPage, appId: string): boolean => context.windows.mayAccess(page, appId);
-  const assets = assetHandler(mayAccess, async (appId, fileId) => {
+  const access = new PageAccess();
+  const assets = assetHandler(access, async (appId, fileId) => {
     const file = await cloud.fetchAppFile(appId, fileId);
     return file && { ...file, name: fileId };
   });
   const rule = linkRule(shell, downloadsTo(shell, assets));
   new DiskReserve(dataFolder(shell)).shrinkIfDiskIsFull();
   const context = await inFolder(dataFolder(shell), async () =>
-    createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), rule),
+    createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), access, rule),
   );
   await Promise.all([shell.whenReady(), tokenLoaded, context.apps.restoreLostRecords()]);
   return { context, assets };

@@ -7,6 +7,7 @@ import type { HostChannel, HostReply, HostRequest } from '#rarezaz/shared/api.ts
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { menuOutline, type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
+import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { LaunchRequests } from './launch-requests.ts';
 import { runHost } from './run-host.ts';
@@ -162,7 +163,7 @@ describe('an IPC call', () => {
     const { windowId } = await call(shell, 'apps.openWindow', { appId: 'notes/1' });
     expect(shell.opened[1]).toMatchObject({ id: windowId, options: { route: appRoute } });
     expect(await call(shell, 'apps.running')).toEqual(['notes/1']);
-    const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
+    const { session } = await call(shell, 'apps.open', { appId: 'notes/1' }, shell.opened[1]);
     await call(shell, 'sessions.rename', { sessionId: session.id, name: ' My  notes ' });
     expect(await call(shell, 'sessions.list', { appId: 'notes/1' })).toMatchObject([{ name: 'My notes' }]);
 
@@ -182,10 +183,10 @@ describe('an IPC call', () => {
       ['shell.openExternal', { url: 'https://example.org/' }, 403, 'no_user_action', expect.any(String)],
       ['updater.install', undefined, 409, 'update_not_ready', 'no update is ready to install'],
       ['cloud.apps.list', undefined, 401, 'not_signed_in', 'Sign in to Kivo to use this'],
+      ['apps.createLauncher', { appId: 'x' }, undefined, undefined, 'app is not installed'],
       ['apps.open', { appId: 'x' }, undefined, undefined, 'app is not installed'],
       ['apps.open', undefined, 400, 'invalid_request', expect.stringMatching(/^apps.open: /)],
       ['sessions.rename', { sessionId: 1, name: 'x' }, 400, 'invalid_request', expect.stringContaining('sessionId')],
-      ['apps.createLauncher', { appId: 'x' }, undefined, undefined, 'app is not installed'],
     ] as const;
     for (const [channel, request, status, code, message] of refusals) {
       expect(await fail(channel, request)).toEqual({ __kivoIpcError: true, message, status, code });
@@ -208,21 +209,82 @@ describe('an IPC call', () => {
     await granted;
   });
 
-  test('can grant paths only to the window’s own app, and never the host’s folders', async () => {
+  test('can never grant the host’s own folders', async () => {
     const shell = await start();
+    const { meta } = notes('a');
     const rarezaz = { permissions: { fs: { read: ['picked'] } } };
-    for (const id of ['a', 'b']) {
-      await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...notes(id).meta, rarezaz } }) });
-    }
+    await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz } }) });
+    await call(shell, 'rarezaz.grantPaths', { appId: 'a', paths: [folder] });
+    const list = (path: string) =>
+      call(shell, 'runtime.runOperation', { appId: 'a', operation: 'platform.rarezaz.fs.list', params: { path } });
+    await list(folder);
+    for (const name of ['data', 'user']) await expect(list(join(folder, name))).rejects.toThrow('outside');
+  });
+
+  test('from a window that runs an app reaches that app only', async () => {
+    const shell = await start();
+    for (const id of ['a', 'b']) await call(shell, 'apps.installSpec', { spec: notes(id) });
     await call(shell, 'apps.openWindow', { appId: 'a' });
-    const grant = (appId: string) => call(shell, 'rarezaz.grantPaths', { appId, paths: [folder] }, shell.opened[1]);
-    const list = (appId: string, path: string) =>
-      call(shell, 'runtime.runOperation', { appId, operation: 'platform.rarezaz.fs.list', params: { path } });
-    await expect(grant('b')).rejects.toMatchObject({ ipc: { status: 403 } });
-    await expect(list('b', folder)).rejects.toThrow('outside');
-    await grant('a');
-    await list('a', folder);
-    for (const name of ['data', 'user']) await expect(list('a', join(folder, name))).rejects.toThrow('outside');
+    const { id: own } = await call(shell, 'sessions.create', { appId: 'a' });
+    const { id: foreign } = await call(shell, 'sessions.create', { appId: 'b' });
+    service.answerWith('/api/run/ai/stream', () => new Response(new ReadableStream()));
+    const { id: stream } = await call(shell, 'stream.start', { kind: 'ai', req: { appId: 'b', params: {} } });
+    const query = { operation: 'platform.db.query', params: { collection: 'notes' } };
+    const file = { name: 'x', mimeType: null, bytes: new Uint8Array() };
+    const turn = { appId: 'a', sessionId: own, prompt: 'Change it', modelTier: 'basic', agentName: 'guide' };
+    const refused: readonly (readonly [HostChannel, unknown?])[] = [
+      ['apps.open', { appId: 'b' }],
+      ['runtime.runOperation', { ...query, appId: 'b' }],
+      ['runtime.runOperation', { ...query, appId: 'a', sessionId: foreign }],
+      ['runtime.uploadFile', { ...file, appId: 'b' }],
+      ['runtime.saveSessionState', { sessionId: foreign, state: {} }],
+      ['sessions.delete', { sessionId: foreign }],
+      ['stream.start', { kind: 'agent-invoke', req: { ...turn, sessionId: foreign } }],
+      ['stream.cancel', { id: stream }],
+      ['rarezaz.grantPaths', { appId: 'b', paths: [folder] }],
+      // Channels of the host's own screens are closed for its own app too.
+      ['stream.start', { kind: 'builder-invoke', req: turn }],
+      ['builder.previewSpec', { appId: 'a', spec: notes('a') }],
+      ['cloud.request', { method: 'GET', path: '/api/apps/a/workspace', headers: [], body: null }],
+      ['cloud.setToken', { token: 'stolen' }],
+      ['apps.installSpec', { spec: notes('c') }],
+      ['apps.remove', { appId: 'a' }],
+      ['apps.list'],
+    ];
+    const allowed: typeof refused = [
+      ['apps.open', { appId: 'a' }],
+      ['runtime.runOperation', { ...query, appId: 'a', sessionId: own }],
+      ['runtime.uploadFile', { ...file, appId: 'a' }],
+      ['runtime.saveSessionState', { sessionId: own, state: {} }],
+      ['stream.start', { kind: 'agent-invoke', req: turn }],
+      ['sessions.rename', { sessionId: own, name: 'Mine' }],
+      ['cloud.me'],
+    ];
+    // The launchpad's window can run an app too.
+    await call(shell, 'apps.open', { appId: 'a' });
+    for (const window of shell.opened) {
+      for (const [channel, request] of refused) {
+        await expect(shell.call(window, channel, request), channel).rejects.toMatchObject({ ipc: { status: 403 } });
+      }
+      for (const [channel, request] of allowed) await shell.call(window, channel, request);
+    }
+  });
+
+  test('from the Builder reaches the app that it previews, until the page has loaded again', async () => {
+    const shell = await start(`kivo://auth/${service.issueToken()}`);
+    for (const id of ['a', 'b']) service.addApp(notes(id));
+    await call(shell, 'builder.open', { appId: 'a' });
+    const workspace = (id: string) =>
+      call(shell, 'cloud.request', { method: 'GET', path: `/api/apps/${id}/workspace`, headers: [], body: null });
+    await workspace('a');
+    const requests = [
+      () => call(shell, 'builder.open', { appId: 'b' }),
+      () => workspace('b'),
+      () => workspace('a/../b'),
+    ];
+    for (const request of requests) await expect(request()).rejects.toMatchObject({ ipc: { status: 403 } });
+    (shell.opened[0] as RecordingWindow).page.documentId = 'reloaded';
+    for (const request of requests) await request();
   });
 
   test('can run an operation as the preview’s owner with all roles', async () => {

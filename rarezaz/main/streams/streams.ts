@@ -14,7 +14,7 @@ type Frame = WithoutId<StreamFrame>;
 export class StreamHub {
   readonly #cloud: CloudStreams;
   readonly #bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>;
-  readonly #live = new Map<string, AbortController>();
+  readonly #live = new Map<string, { readonly appId: string; readonly controller: AbortController }>();
 
   constructor(cloud: CloudStreams, bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>) {
     this.#cloud = cloud;
@@ -24,15 +24,20 @@ export class StreamHub {
   /** Frames are sent to the page as events, ending with an "end" frame. Closing the page doesn't cancel the stream. */
   start(page: ShellPage, request: StreamRequest): { readonly id: string } {
     const id = randomUUID();
-    const stream = new AbortController();
-    this.#live.set(id, stream);
+    const controller = new AbortController();
+    this.#live.set(id, { appId: request.req.appId, controller });
     // Deferred until after the reply: a stream can fail immediately, and the page drops frames of an unknown id.
-    setImmediate(() => inBackground('streams', this.#relay(id, page, request, stream.signal)));
+    setImmediate(() => inBackground('streams', this.#relay(id, page, request, controller.signal)));
     return { id };
   }
 
+  /** The app for which a live stream was started. */
+  appOf(id: string): string | undefined {
+    return this.#live.get(id)?.appId;
+  }
+
   cancel(id: string): void {
-    this.#live.get(id)?.abort();
+    this.#live.get(id)?.controller.abort();
     this.#live.delete(id);
   }
 

@@ -6,6 +6,7 @@ import { deviceViewer } from '#test/support/data/viewers.ts';
 import { AppSessions } from '../apps/app-sessions.ts';
 import { AppStore } from '../apps/apps.ts';
 import { AppWindows } from './app-windows.ts';
+import { PageAccess } from './page-access.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let shell: RecordingShell;
@@ -21,7 +22,9 @@ beforeEach(async () => {
   await shell.whenReady();
   apps = new AppStore({ dataDir: data.folder, viewer });
   sessions = new AppSessions({ viewer }, apps);
-  windows = new AppWindows({ shell, apps, sessions, linkRule: { onLink() {} }, cloudUrl: 'https://kivo.invalid' });
+  const access = new PageAccess();
+  const linkRule = { onLink() {} };
+  windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: 'https://kivo.invalid' });
 });
 afterEach(() => {
   vi.restoreAllMocks();

@@ -1,9 +1,10 @@
 import { Emitter } from '#base/emitter.ts';
 import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
-import type { Bounds, DesktopShell, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import type { Bounds, DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppSessions } from '../apps/app-sessions.ts';
 import type { AppStore } from '../apps/apps.ts';
 import { inBackground } from '../background.ts';
+import type { PageAccess } from './page-access.ts';
 import { navigate } from './page-events.ts';
 import { bringToFront, createAppWindow, type LinkRule } from './windows.ts';
 
@@ -11,6 +12,7 @@ export interface AppWindowsOptions {
   readonly shell: DesktopShell;
   readonly apps: AppStore;
   readonly sessions: AppSessions;
+  readonly access: PageAccess;
   readonly linkRule: LinkRule;
   /** The service's origin, where web apps are opened. */
   readonly cloudUrl: string;
@@ -31,8 +33,6 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
   integration: { attach(window: ShellWindow, appId: string, sessionId: string): void } | undefined;
 
   readonly #windows = new Map<string, { readonly appId: string; readonly window: ShellWindow }>();
-  /** Outlives the entry in `#windows`: a closing window must not pass for the launchpad. */
-  readonly #appOfPage = new WeakMap<ShellPage, string>();
   readonly #options: AppWindowsOptions;
 
   constructor(options: AppWindowsOptions) {
@@ -99,18 +99,13 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     return this.#live().some(({ window }) => window.page.id === pageId);
   }
 
-  /** An app's window only has access to its own app. The launchpad hosts the Builder's preview, so it may name any. */
-  mayAccess(page: ShellPage, appId: string): boolean {
-    return (this.#appOfPage.get(page) ?? appId) === appId;
-  }
-
   #live() {
     return [...this.#windows.values()].filter(({ window }) => !window.isDestroyed);
   }
 
   #register(key: string, appId: string, window: ShellWindow): void {
     this.#windows.set(key, { appId, window });
-    this.#appOfPage.set(window.page, appId);
+    this.#options.access.assign(window.page, appId);
     window.on('closed', () => {
       if (this.#windows.get(key)?.window === window) this.#windows.delete(key);
       this.emit('changed');

@@ -11,6 +11,7 @@ import type { SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 import { RecordingPage } from '#test/fakes/shell/recording-window.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { assetHandler } from './asset-protocol.ts';
+import { PageAccess } from './page-access.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let handler: SchemeHandler;
@@ -21,7 +22,7 @@ beforeEach(async () => {
   await addApp('my app', 'owner');
   await addApp('other', 'owner');
   fromService.mockReset().mockResolvedValue(null);
-  handler = assetHandler(() => true, fromService);
+  handler = assetHandler(new PageAccess(), fromService);
 });
 afterEach(() => data.close());
 

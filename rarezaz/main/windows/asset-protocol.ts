@@ -4,14 +4,12 @@
 import { ownField } from '#base/records.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modules/apps/files/viewable-file.ts';
-import type { SchemeAnswer, SchemeHandler, ShellPage } from '#rarezaz/shell/desktop-shell.ts';
+import type { SchemeAnswer, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
+import type { PageAccess } from './page-access.ts';
 
-/**
- * Serves an app's files to the pages that `mayAccess` allows. Files missing on this device are fetched from the
- * service.
- */
+/** Serves an app's files to the pages that may reach it. Files missing on this device are fetched from the service. */
 export function assetHandler(
-  mayAccess: (page: ShellPage, appId: string) => boolean,
+  access: Pick<PageAccess, 'mayAccess'>,
   fetchServiceFile?: FetchServiceFile,
 ): SchemeHandler {
   const find: Readonly<Record<string, (appId: string, name: string) => Promise<ServiceFile | null>>> = {
@@ -23,7 +21,7 @@ export function assetHandler(
       const { host, pathname, searchParams } = new URL(url);
       const [appId, ...rest] = pathname.split('/').filter(Boolean).map(decodeURIComponent);
       const name = rest.join('/');
-      const found = appId && name && mayAccess(page, appId) ? await ownField(find, host)?.(appId, name) : null;
+      const found = appId && name && access.mayAccess(page, appId) ? await ownField(find, host)?.(appId, name) : null;
       return found ? fileResponse(found, searchParams.get('filename')) : { status: 404, body: 'not found' };
     } catch (error) {
       console.error('[kivo-asset]', error);

@@ -234,6 +234,22 @@ describe('a window', () => {
     await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
   });
 
+  test('identifies each document, also one that the browser has kept', async () => {
+    const window = await open();
+    const idAfter = async (script: string) => {
+      const loaded = new Promise<void>(resolve => window.on('loaded', resolve));
+      await Promise.all([loaded, run(window, script)]);
+      return window.page.documentId;
+    };
+    const first = window.page.documentId;
+    await run(window, `document.open(); document.write('rewritten'); document.close(); window.isKept = true`);
+    expect(window.page.documentId).toBe(first);
+    expect(await idAfter(`location.href = '/?another'`)).not.toBe(first);
+    await run(window, 'history.back()').catch(() => {});
+    await vi.waitFor(async () => expect(await run(window, 'return location.search')).toBe(''));
+    expect(window.page.documentId === first).toBe((await run(window, 'return isKept')) === true);
+  });
+
   test('lets no embedded page open a window', async () => {
     const links: string[] = [];
     const window = await open({ onLink: url => links.push(url) });

@@ -44,6 +44,7 @@ export interface WindowHost {
 
 class BrowserPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
+  documentId = '';
   readonly #window: BrowserWindow;
 
   constructor(window: BrowserWindow) {
@@ -259,7 +260,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (context.name !== this.#host.scripts.world) return;
     this.#guards.set(context, session);
     this.#syncGuard(session, context);
-    if (this.#isTopFrame(context)) this.menus.onNewDocument();
+    if (!this.#isTopFrame(context)) return;
+    this.page.documentId = context.uniqueId;
+    this.menus.onNewDocument();
   }
 
   #isTopFrame({ auxData }: ExecutionContext): boolean {

@@ -8,6 +8,8 @@ export interface TargetInfo {
 
 export interface ExecutionContext {
   readonly id: number;
+  /** Unlike `id`, kept when the browser restores a document from its back/forward cache. */
+  readonly uniqueId: string;
   readonly origin: string;
   readonly name: string;
   readonly auxData: { readonly isDefault: boolean; readonly frameId: string };

@@ -14,6 +14,8 @@ let lastId = 0;
 
 export class RecordingPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
+  /** Tests simulate a reload by setting another one. */
+  documentId = `${this.id}`;
   isDestroyed = false;
   /** The events the host sent to this page, oldest first. */
   readonly received: { readonly event: string; readonly payload: unknown }[] = [];
