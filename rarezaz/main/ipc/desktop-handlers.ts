@@ -28,8 +28,9 @@ export function desktopHandlers(context: HostContext): HandlersOf<'host' | 'rare
       integration.apply(sender, appId, model);
       return done;
     },
-    'rarezaz.grantPaths': ({ appId, paths }) => {
-      rarezazHost.grant(appId, paths);
+    'rarezaz.grantPaths': ({ appId, paths }, { givenPaths }) => {
+      const given = paths.filter(path => givenPaths.has(path));
+      rarezazHost.grant(appId, given);
       return done;
     },
     'rarezaz.popupMenu': async ({ items }, sender) => ({ index: await popupNativeMenu(shell, sender, items) }),

@@ -203,8 +203,13 @@ describe('an IPC call', () => {
     await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz: { permissions } } }) });
     const path = join(folder, 'dropped.txt');
     writeFileSync(path, 'dropped');
-    const granted = call(shell, 'rarezaz.grantPaths', { appId: meta.id, paths: [path] });
     const read = { appId: meta.id, operation: 'platform.rarezaz.fs.read', params: { path } };
+    // The page's own word isn't enough.
+    await call(shell, 'rarezaz.grantPaths', { appId: meta.id, paths: [path] });
+    await expect(call(shell, 'runtime.runOperation', read)).rejects.toThrow('outside');
+
+    shell.opened[0]?.page.givenPaths.add(path);
+    const granted = call(shell, 'rarezaz.grantPaths', { appId: meta.id, paths: [path] });
     expect(await call(shell, 'runtime.runOperation', read)).toMatchObject({ result: { content: 'dropped' } });
     await granted;
   });
@@ -214,6 +219,7 @@ describe('an IPC call', () => {
     const { meta } = notes('a');
     const rarezaz = { permissions: { fs: { read: ['picked'] } } };
     await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz } }) });
+    shell.opened[0]?.page.givenPaths.add(folder);
     await call(shell, 'rarezaz.grantPaths', { appId: 'a', paths: [folder] });
     const list = (path: string) =>
       call(shell, 'runtime.runOperation', { appId: 'a', operation: 'platform.rarezaz.fs.list', params: { path } });

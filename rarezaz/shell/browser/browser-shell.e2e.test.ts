@@ -366,6 +366,7 @@ describe('a window', () => {
     await vi.waitFor(async () =>
       expect(await run(window, 'return received')).toEqual(['', ['chosen', file], ['dropped', file]]),
     );
+    expect(window.page.givenPaths).toEqual(new Set([file]));
   });
 
   test('delivers the call made in pagehide before it closes', async () => {

@@ -45,6 +45,7 @@ export interface WindowHost {
 class BrowserPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
   documentId = '';
+  readonly givenPaths = new Set<string>();
   readonly #window: BrowserWindow;
 
   constructor(window: BrowserWindow) {

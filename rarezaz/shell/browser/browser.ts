@@ -323,8 +323,9 @@ export class Browser implements WindowHost {
     if ('open' in message) {
       window.reportLink(message.open);
     } else if ('files' in message) {
-      const paths = await window.calls?.filePaths(context, message.files, message.count);
-      window.calls?.send(context, { files: message.files, paths: paths ?? [] });
+      const paths = (await window.calls?.filePaths(context, message.files, message.count)) ?? [];
+      for (const path of paths) if (path) window.page.givenPaths.add(path);
+      window.calls?.send(context, { files: message.files, paths });
     } else {
       const { call, channel, request } = message;
       try {

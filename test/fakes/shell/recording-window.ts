@@ -16,6 +16,8 @@ export class RecordingPage extends UserActionTracker implements ShellPage {
   readonly id = ++lastId;
   /** Tests simulate a reload by setting another one. */
   documentId = `${this.id}`;
+  /** Tests simulate a drop by adding its path. */
+  readonly givenPaths = new Set<string>();
   isDestroyed = false;
   /** The events the host sent to this page, oldest first. */
   readonly received: { readonly event: string; readonly payload: unknown }[] = [];
