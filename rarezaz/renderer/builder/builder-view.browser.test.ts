@@ -214,7 +214,10 @@ describe('the chat', () => {
 });
 
 test('a prompt is sent or in the composer, whatever fails on the way', async () => {
-  const myApps = () => button('My apps').click();
+  const myApps = async () => {
+    await button('My apps').click();
+    await text('What would you like to build?').waitFor();
+  };
   const refuse = () =>
     stage.page.evaluate(() => {
       const error = { __kivoIpcError: true, message: 'The sign-in has expired', status: 401 } as const;
@@ -390,6 +393,25 @@ test('settings follow the record unless edited, and no older reply hides a chang
       { visibility: 'public' },
       { visibility: 'private', isOpenSource: false },
     ]);
+});
+
+test('frame colours that are saved during a turn keep what the turn has built meanwhile', async () => {
+  const saved = Promise.withResolvers<object>();
+  served.set('workspace', workspace({ slug: 'shop', viewCount: 0, forkCount: 0 }));
+  served.set('', saved.promise);
+  await stage.open('colours');
+  await send('A shop');
+  await tab('Settings').click();
+  await button('Jade').click();
+  await button('Save').last().click();
+  await stage.emit({ type: 'spec-updated', spec: pageOf([{ type: 'Text', content: 'Built meanwhile' }]) });
+  saved.resolve({ shell: { scheme: 'jade' } });
+  await expect.poll(async () => (await stage.requests('builder.previewSpec')).length).toBe(2);
+  expect((await stage.requests('builder.previewSpec')).at(-1)).toMatchObject({
+    spec: { meta: { shell: { scheme: 'jade' } }, pages: { main: { children: [{ content: 'Built meanwhile' }] } } },
+  });
+  await tab('Build').click();
+  await text('Built meanwhile').waitFor();
 });
 
 test('the schedules tab alerts about disabled tasks until exactly these have been seen', async () => {

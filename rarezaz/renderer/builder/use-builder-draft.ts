@@ -26,6 +26,8 @@ export interface DraftActions {
   reopen(): void;
   /** Keeps the earlier warnings unless new ones are given. */
   updateSpec(spec: unknown, warnings?: readonly string[]): void;
+  /** Changes the newest draft, which may be newer than the one that the screen shows. */
+  editSpec(edit: (spec: unknown) => unknown): void;
   restartPreview(): void;
   /** Copies the app's rows and assets from the service into the local preview. */
   syncFromCloud(): void;
@@ -47,11 +49,17 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   if (loaded.kind === 'failed' && failure === undefined) setFailure(loaded.message);
   // Opens and spec updates share one counter, so that a slow reply can't replace a newer draft.
   const latestRequest = useRef(0);
+  const newestSpec = useRef<unknown>(undefined);
+  const opening = useRef<Promise<unknown>>(undefined);
 
   const open = useCallback(async () => {
     const request = ++latestRequest.current;
-    const opened = await invokeHost('builder.open', { appId, sessionId });
-    if (request === latestRequest.current) setDraft(before => draftOf(opened, before));
+    const reply = invokeHost('builder.open', { appId, sessionId });
+    opening.current = reply;
+    const opened = await reply;
+    if (request !== latestRequest.current) return;
+    newestSpec.current = opened.spec;
+    setDraft(before => draftOf(opened, before));
   }, [appId, sessionId]);
   const reopen = useCallback(() => void open().catch((error: Error) => setFailure(error.message)), [open]);
   useEffect(reopen, [reopen]);
@@ -61,9 +69,16 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
 
   async function updateSpec(spec: unknown, warnings?: readonly string[]): Promise<void> {
     const request = ++latestRequest.current;
+    newestSpec.current = spec;
     // Install first: the restarted preview calls operations and reads collections that only the new draft declares.
     await invokeHost('builder.previewSpec', { appId, spec }).catch(logFailure('preview install'));
     if (request === latestRequest.current) restartPreview({ spec, ...(warnings && { warnings }) });
+  }
+
+  async function editSpec(edit: (spec: unknown) => unknown): Promise<void> {
+    // A rollback may be about to replace the draft.
+    await Promise.allSettled([opening.current]);
+    await updateSpec(edit(newestSpec.current));
   }
 
   const syncFromCloud = () =>
@@ -83,6 +98,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   const actions: DraftActions = {
     reopen,
     updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
+    editSpec: edit => void editSpec(edit),
     restartPreview: () => restartPreview(),
     syncFromCloud: () => void syncFromCloud(),
     recordTurn,

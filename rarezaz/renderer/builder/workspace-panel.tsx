@@ -73,7 +73,7 @@ function MembersTab({ appId, loaded, workspace }: WorkspacePanelProps): ReactNod
 }
 
 function SettingsTab(props: WorkspacePanelProps): ReactNode {
-  const { appId, draft, loaded, actions, workspace, webBuilderUrl, setRoute } = props;
+  const { appId, loaded, actions, workspace, webBuilderUrl, setRoute } = props;
   const t = useTranslations('rarezaz.builder');
   const { data, error, refresh } = workspace;
   if (!data && error === undefined) return <EmptyText>{t('workspaceLoading')}</EmptyText>;
@@ -90,14 +90,9 @@ function SettingsTab(props: WorkspacePanelProps): ReactNode {
     );
   }
 
-  function applyRuntimeAppearance({ session, shell, version }: RuntimeAppearanceReply): void {
-    const meta = fieldAt(draft.spec, 'meta');
-    if (isPlainRecord(meta)) {
-      const { session: _session, ...rest } = draft.spec as Record<string, unknown>;
-      const { shell: _shell, ...restMeta } = meta;
-      actions.updateSpec({ ...rest, ...(session && { session }), meta: { ...restMeta, ...(shell && { shell }) } });
-    }
-    if (version) workspace.patch({ currentVersionNumber: version.versionNumber });
+  function applyRuntimeAppearance(reply: RuntimeAppearanceReply): void {
+    actions.editSpec(spec => withRuntimeAppearance(spec, reply));
+    if (reply.version) workspace.patch({ currentVersionNumber: reply.version.versionNumber });
   }
 
   async function leaveDeletedApp(): Promise<void> {
@@ -125,4 +120,12 @@ function SettingsTab(props: WorkspacePanelProps): ReactNode {
       </RemixEnabledContext>
     </PublicSharingContext>
   );
+}
+
+function withRuntimeAppearance(spec: unknown, { session, shell }: RuntimeAppearanceReply): unknown {
+  const meta = fieldAt(spec, 'meta');
+  if (!isPlainRecord(meta)) return spec;
+  const { session: _session, ...rest } = spec as Record<string, unknown>;
+  const { shell: _shell, ...restMeta } = meta;
+  return { ...rest, ...(session && { session }), meta: { ...restMeta, ...(shell && { shell }) } };
 }
