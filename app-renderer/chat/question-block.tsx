@@ -85,10 +85,11 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
   const [isSending, setIsSending] = useState(false);
   const [error, setError] = useState<string>();
   const draftAt = (index: number) => drafts[index] ?? EMPTY_DRAFT;
-  const canSubmit = onAnswer !== undefined && !isSending && questions.every((_, index) => isComplete(draftAt(index)));
+  const canSubmit = onAnswer !== undefined && questions.every((_, index) => isComplete(draftAt(index)));
 
   async function submit(event: SyntheticEvent): Promise<void> {
     event.preventDefault();
+    if (isSending) return;
     setIsSending(true);
     setError(undefined);
     try {
@@ -129,7 +130,8 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
         <button
           type="submit"
           disabled={!canSubmit}
-          className={`h-7 shrink-0 rounded-full px-3.5 font-semibold text-xs disabled:pointer-events-none disabled:opacity-50 ${tone.submit}`}
+          aria-disabled={isSending}
+          className={`h-7 shrink-0 rounded-full px-3.5 font-semibold text-xs disabled:pointer-events-none disabled:opacity-50 aria-disabled:opacity-50 ${tone.submit}`}
         >
           {isSending ? t('sending') : t('submit')}
         </button>

@@ -1,15 +1,7 @@
 import { type ReactNode, type RefObject, useEffect } from 'react';
+import { focusableIn, isField, isTabStop, opensOnFocus } from '#platform/ui-kit/focus.ts';
 
-const FIELDS = 'input, select, textarea';
-const FOCUSABLE = `${FIELDS}, a[href], button, iframe, audio[controls], video[controls], [tabindex]`;
-
-const tabStops = (panel: HTMLElement | null): HTMLElement[] =>
-  [...(panel?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])].filter(
-    element =>
-      element.tabIndex >= 0 &&
-      !element.matches(':disabled, [inert] *') &&
-      element.checkVisibility({ visibilityProperty: true }),
-  );
+const tabStops = (panel: HTMLElement | null): HTMLElement[] => (panel ? focusableIn(panel).filter(isTabStop) : []);
 
 interface FocusTrapProps {
   /** The element among the children that holds the focus. It needs `tabIndex={-1}`. */
@@ -21,9 +13,8 @@ interface FocusTrapProps {
 export function FocusTrap({ panel, children }: FocusTrapProps): ReactNode {
   useEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
-    const field = tabStops(panel.current).find(stop => stop.matches(FIELDS));
-    // A closed Combobox opens on focus, and its list would cover the panel's buttons.
-    (field && field.ariaExpanded !== 'false' ? field : panel.current)?.focus();
+    const field = tabStops(panel.current).find(isField);
+    (field && !opensOnFocus(field) ? field : panel.current)?.focus();
     return () => {
       // Removing the panel leaves the focus on the body, unless something else, such as a new page, has taken it.
       if (document.activeElement === document.body) opener?.focus();

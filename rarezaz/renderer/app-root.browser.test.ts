@@ -46,8 +46,8 @@ test('an app that fails to open shows the error and a Back button', async () => 
   await answer('apps.open', 'This app was revoked');
   await emit('host:navigate', { route: '/app/gone' });
   await text('This app was revoked');
-  await button('Back').click();
-  await text('What would you like to build?');
+  await button('Back').press('Enter');
+  await opened.page.locator('main:focus').getByText('What would you like to build?').waitFor();
 });
 
 test('an app written for a newer host shows the required version, or counts its unsupported parts', async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { ChatMessage } from '#app-renderer/chat/chat-message.tsx';
 import { useMessages } from '#app-renderer/chat/use-messages.ts';
@@ -124,24 +124,15 @@ interface ComposerProps extends SenderProps {
 function Composer({ draft, onDraft, running, onSend }: ComposerProps): ReactNode {
   const t = useTranslations('runtime.chatPanel');
   const { compositionProps, isSubmitEnter } = useImeSafeEnter();
-  const input = useRef<HTMLTextAreaElement>(null);
-
-  // Disabling the controls drops the focus. Give it back after the turn, unless the user has moved on.
-  const wasRunning = useRef(false);
-  useEffect(() => {
-    if (wasRunning.current && !running && document.activeElement === document.body) {
-      input.current?.focus({ preventScroll: true });
-    }
-    wasRunning.current = running;
-  }, [running]);
 
   return (
     <div className="kivo-chat-composer flex items-end gap-2 border-t p-2">
       <textarea
-        ref={input}
         rows={2}
         value={draft}
-        disabled={running}
+        // `disabled` would drop the keyboard focus.
+        readOnly={running}
+        aria-disabled={running}
         aria-label={t('inputPlaceholder')}
         placeholder={t('inputPlaceholder')}
         {...compositionProps}
@@ -151,7 +142,7 @@ function Composer({ draft, onDraft, running, onSend }: ComposerProps): ReactNode
           event.preventDefault();
           onSend(draft);
         }}
-        className={`${FIELD_CLASS} min-w-0 flex-1 resize-none px-3 py-1.5 text-sm outline-offset-0 disabled:opacity-60`}
+        className={`${FIELD_CLASS} min-w-0 flex-1 resize-none px-3 py-1.5 text-sm outline-offset-0 aria-disabled:opacity-60`}
       />
       <button
         type="button"

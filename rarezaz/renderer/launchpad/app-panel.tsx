@@ -79,14 +79,7 @@ function MainButton({ row, busy, cloud, actions }: AppPanelProps): ReactNode {
   }[key];
   const isInstalling = busy && key === 'install';
   return (
-    // Not `disabled`: the button turns into Run, and would lose the keyboard focus on the way.
-    <ShellButton
-      variant="primary"
-      size="xs"
-      aria-disabled={isInstalling}
-      onClick={isInstalling ? undefined : act}
-      className="aria-disabled:opacity-50"
-    >
+    <ShellButton variant="primary" size="xs" disabled={isInstalling} onClick={act}>
       <Icon size={12} className={isInstalling ? 'motion-safe:animate-pulse' : ''} />
       {t(key)}
     </ShellButton>

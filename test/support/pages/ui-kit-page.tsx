@@ -26,6 +26,11 @@ export const Kit = (): ReactNode => (
 function Controls(): ReactNode {
   const { confirm, askForText } = useDialogs();
   const isDebug = useDebugMode();
+  const [isSaving, setIsSaving] = useState(false);
+  const save = () => {
+    seen.push('save');
+    setIsSaving(true);
+  };
   return (
     <>
       <ShellDropdownMenu
@@ -53,6 +58,9 @@ function Controls(): ReactNode {
       />
       <ShellButton onClick={async () => seen.push(await confirm('Sure?'))}>Confirm</ShellButton>
       <ShellButton onClick={async () => seen.push(await askForText('Name:', 'Ada'))}>Ask</ShellButton>
+      <ShellButton disabled={isSaving} onClick={save}>
+        Save
+      </ShellButton>
       <AppIcon name="  " />
       <ErrorBoundary
         onError={(error, stack) => seen.push([(error as Error).message, stack.includes('Fragile')])}

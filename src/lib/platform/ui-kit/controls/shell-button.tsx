@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { IconGlyph } from '../icons/icon-glyph.tsx';
 import { mergeClassNames } from '../merge-class-names.ts';
 
@@ -29,17 +29,23 @@ export interface ShellButtonProps extends ComponentProps<'button'> {
 /** The button for the host's own screens; apps have their own themed one. */
 export function ShellButton(props: ShellButtonProps): ReactNode {
   const { variant = 'secondary', size = 'md', iconOnly = false, className, type = 'button', ...rest } = props;
+  // `disabled` drops the keyboard focus, and most buttons are disabled only while they carry out their own click.
+  const [hasFocus, setHasFocus] = useState(false);
+  const staysFocused = hasFocus && rest.disabled;
   return (
     <button
       type={type}
+      onFocus={() => setHasFocus(true)}
+      onBlur={() => setHasFocus(false)}
       className={mergeClassNames(
         'inline-flex shrink-0 items-center justify-center whitespace-nowrap rounded-full',
-        'disabled:pointer-events-none disabled:opacity-50',
+        'disabled:pointer-events-none disabled:opacity-50 aria-disabled:opacity-50',
         BUTTON_VARIANTS[variant],
         BUTTON_SIZES[size][iconOnly ? 'iconOnly' : 'withText'],
         className,
       )}
       {...rest}
+      {...(staysFocused && { disabled: false, 'aria-disabled': true, onClick: event => event.preventDefault() })}
     />
   );
 }

@@ -77,6 +77,14 @@ test('confirm and askForText resolve with the answer, or with false and null on 
   expect(await focused()).toBe('Ask');
 });
 
+test('a button that its own click disables keeps the focus until the user moves on', async () => {
+  await button('Save').focus();
+  await press('Enter', 'Enter');
+  expect([await seen(), await focused()]).toEqual([['save'], 'Save']);
+  await press('Tab', 'Shift+Tab');
+  expect(await focused()).toBe('Ask');
+});
+
 test('ErrorBoundary shows its fallback, and the children again after resetError', async () => {
   await button('Break').click();
   await button('Retry').click();
