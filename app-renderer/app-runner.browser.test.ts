@@ -75,6 +75,18 @@ test('a pending change is saved when the window closes', async () => {
   await expect.poll(() => stage.saved).toEqual([{ name: 'Ann' }]);
 });
 
+test('the page says so while changes can’t be saved, and saves them later', async () => {
+  let isOnline = false;
+  await stage.page.route('**/api/sessions/*/state', route => (isOnline ? route.fallback() : route.abort()));
+  await stage.showNodes([{ type: 'TextInput', label: 'Name', bindTo: 'name' }]);
+  await stage.page.getByLabel('Name').fill('Ann');
+  const notice = stage.page.getByText("Your latest changes aren't saved yet.");
+  await notice.waitFor();
+  isOnline = true;
+  await notice.waitFor({ state: 'detached' });
+  expect(stage.saved.at(-1)).toEqual({ name: 'Ann' });
+});
+
 test('the state survives a render error and its retry', async () => {
   await stage.showNodes([{ type: 'Text', content: '{{ state.name }}' }], { name: 'Ann' });
   await stage.setState('name', 'Bea');

@@ -30,7 +30,7 @@ import { RarezazTargetContext } from './host/rarezaz-target.ts';
 import { AppCrash } from './session/app-crash.tsx';
 import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
-import { useFreshData, useSessionCount, useStateSaving } from './session/session-effects.ts';
+import { type SaveProblem, useFreshData, useSessionCount, useStateSaving } from './session/session-effects.ts';
 import { SessionLogsToggle } from './session/session-log-panel.tsx';
 import { useSessionRuntime } from './session/session-runtime.ts';
 import { ThemeScopeRoot } from './tree/theme-scope-root.tsx';
@@ -94,7 +94,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
     return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
   });
   useFreshData(runtime);
-  useStateSaving(runtime.store, sessionId, transport);
+  const saveProblem = useStateSaving(runtime.store, sessionId, transport);
   useSessionCount(runtime.store, { appId, sessionId, viewerKind });
 
   const surroundingViewer = useViewer();
@@ -138,7 +138,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
                   />
                 </ChooseLocaleContext>
                 <PendingInvokeResumer activities={props.initialActivities} />
-                <SessionToasts />
+                <SessionToasts saveProblem={saveProblem} />
                 {mode === 'app' && <SandboxBootingIndicator />}
                 {props.showAgentRail && <AgentRail agents={spec.agents} />}
                 {props.showLogs && <SessionLogsToggle sessionId={sessionId} />}
@@ -163,7 +163,9 @@ function specFacts(spec: AppSpec) {
   };
 }
 
-function SessionToasts(): ReactNode {
+function SessionToasts({ saveProblem }: { readonly saveProblem: SaveProblem | null }): ReactNode {
+  const t = useTranslations('appRunner.unsaved');
   const toasts = useRuntimeStore(record => record.toasts);
-  return <ToastStack toasts={toasts} onDismiss={useRuntimeStoreApi().getState().dismissToast} />;
+  const { dismissToast } = useRuntimeStoreApi().getState();
+  return <ToastStack toasts={toasts} onDismiss={dismissToast} problem={saveProblem && t(saveProblem)} />;
 }

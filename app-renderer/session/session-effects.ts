@@ -1,9 +1,9 @@
 // The side effects of a running session.
-import { useEffect, useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
-import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
+import { type RuntimeTransport, TransportError } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
-import { startStateSaver } from './state-saver.ts';
+import { type SaveState, startStateSaver } from './state-saver.ts';
 
 /** Refetches the data of a cached runtime when it is shown again, since it may be stale. */
 export function useFreshData({ store, qm }: SessionRuntime): void {
@@ -19,17 +19,31 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
  */
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'];
 
-export function useStateSaving(store: RuntimeStore, sessionId: string, transport: RuntimeTransport): void {
+/** Why the latest changes aren't saved yet. */
+export type SaveProblem = 'diskFull' | 'other';
+
+/** Saves the session's state from now on. Returns the problem while saving fails. */
+export function useStateSaving(
+  store: RuntimeStore,
+  sessionId: string,
+  transport: RuntimeTransport,
+): SaveProblem | null {
+  const [problem, setProblem] = useState<SaveProblem | null>(null);
   // A layout effect, so that the saver subscribes before the first page's mount effect writes to the state.
   useLayoutEffect(() => {
-    const saver = startStateSaver(store, (state, options) => transport.saveSessionState(sessionId, state, options));
+    const save: SaveState = (state, options) => transport.saveSessionState(sessionId, state, options);
+    const saver = startStateSaver(store, save, error => setProblem(error === null ? null : problemOf(error)));
     for (const event of UNLOAD_EVENTS) window.addEventListener(event, saver.flush);
     return () => {
       for (const event of UNLOAD_EVENTS) window.removeEventListener(event, saver.flush);
       saver.stop();
     };
   }, [store, sessionId, transport]);
+  return problem;
 }
+
+const problemOf = (error: unknown): SaveProblem =>
+  error instanceof TransportError && error.code === 'disk_full' ? 'diskFull' : 'other';
 
 interface CountedSession {
   readonly appId: string;

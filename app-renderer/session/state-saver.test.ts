@@ -55,19 +55,44 @@ test('flush and stop save only pending changes, with keepalive', () => {
   ]);
 });
 
-test('a toast triggers no save, and a failed save does not block the next one', async () => {
-  const log = vi.spyOn(console, 'error').mockReturnValue();
-  const store = createRuntimeStore();
-  const save = vi.fn().mockRejectedValueOnce(new Error('full')).mockResolvedValue(undefined);
-  startStateSaver(store, save);
+test('a toast triggers no save', async () => {
+  const { store, saves } = startRecording();
   store.getState().pushToast('Hi');
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(save).not.toHaveBeenCalled();
-  for (const n of [1, 2]) {
-    store.getState().setState('n', n);
-    await vi.advanceTimersByTimeAsync(2000);
-  }
-  expect(save.mock.calls.map(([state]) => state)).toEqual([{ n: 1 }, { n: 2 }]);
-  expect(log.mock.calls).toEqual([['[kivo] state save failed:', new Error('full')]]);
+  expect(saves).toEqual([]);
+});
+
+test('a state that could not be saved is saved again until it succeeds', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const store = createRuntimeStore();
+  let isFull = true;
+  const saves: unknown[][] = [];
+  const start = performance.now();
+  const save = async ({ n }: Readonly<Record<string, unknown>>) => {
+    saves.push([(performance.now() - start) / 1000, n]);
+    if (isFull) throw new Error('full');
+  };
+  const results: unknown[] = [];
+  const saver = startStateSaver(store, save, error => results.push(error));
+  store.getState().setState('n', 1);
+  await vi.advanceTimersByTimeAsync(8000);
+  store.getState().setState('n', 2);
+  await vi.advanceTimersByTimeAsync(6000);
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(saves).toEqual([
+    [2, 1],
+    [7, 1],
+    [10, 2],
+    [15, 2],
+  ]);
+  const full = new Error('full');
+  expect(results).toEqual([full, full, full, null]);
+
+  isFull = true;
+  store.getState().setState('n', 3);
+  saver.stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(saves).toHaveLength(5);
   log.mockRestore();
 });

@@ -5,6 +5,8 @@ import type { SessionState } from '#platform/runtime/transport/transport.ts';
 export const STATE_SAVE_DEBOUNCE_MS = 2000;
 /** The longest that a change stays unsaved while further changes keep arriving. */
 export const STATE_SAVE_MAX_DELAY_MS = 10_000;
+/** A state that could not be saved, such as on a full disk, is saved again after this long. */
+export const STATE_SAVE_RETRY_MS = 5000;
 
 export interface StateSaver {
   /** Saves pending changes now, with `keepalive` so that the request survives page unload. */
@@ -15,35 +17,50 @@ export interface StateSaver {
 
 export type SaveState = (state: SessionState, options: { keepalive: boolean }) => Promise<void>;
 
-/** Saves a store's session state after changes, debounced. */
-export function startStateSaver(store: RuntimeStore, save: SaveState): StateSaver {
-  let unsaved: { state: SessionState; since: number } | undefined;
+/** Saves a store's session state after changes, debounced. `onResult` is told the error of each save, or null. */
+export function startStateSaver(
+  store: RuntimeStore,
+  save: SaveState,
+  onResult: (error: unknown) => void = () => {},
+): StateSaver {
+  /** The time of the first change that no save includes yet. */
+  let unsavedSince: number | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isStopped = false;
 
-  function saveNow({ keepalive }: { keepalive: boolean }): void {
+  async function saveNow(keepalive: boolean): Promise<void> {
     clearTimeout(timer);
-    if (!unsaved) return;
-    const { state } = unsaved;
-    unsaved = undefined;
-    save(state, { keepalive }).catch(error => console.error('[kivo] state save failed:', error));
+    if (unsavedSince === undefined) return;
+    unsavedSince = undefined;
+    try {
+      await save(store.getState().state, { keepalive });
+      onResult(null);
+    } catch (error) {
+      console.error('[kivo] state save failed:', error);
+      onResult(error);
+      // Unless a newer change has already scheduled a save.
+      if (unsavedSince === undefined && !isStopped) saveWithin(STATE_SAVE_RETRY_MS);
+    }
+  }
+
+  function saveWithin(delay: number): void {
+    const now = performance.now();
+    unsavedSince ??= now;
+    clearTimeout(timer);
+    timer = setTimeout(saveNow, Math.min(delay, unsavedSince + STATE_SAVE_MAX_DELAY_MS - now), false);
   }
 
   const unsubscribe = store.subscribe(({ state }, previous) => {
-    if (state === previous.state) return;
-    const now = performance.now();
-    unsaved = { state, since: unsaved?.since ?? now };
-    const delay = Math.min(STATE_SAVE_DEBOUNCE_MS, unsaved.since + STATE_SAVE_MAX_DELAY_MS - now);
-    clearTimeout(timer);
-    if (delay > 0) timer = setTimeout(() => saveNow({ keepalive: false }), delay);
-    else saveNow({ keepalive: false });
+    if (state !== previous.state) saveWithin(STATE_SAVE_DEBOUNCE_MS);
   });
 
-  const flush = () => saveNow({ keepalive: true });
+  const flush = () => void saveNow(true);
   return {
     flush,
     stop() {
       unsubscribe();
       flush();
+      isStopped = true;
     },
   };
 }

@@ -52,8 +52,8 @@ export interface HostCalls {
   'sessions.delete': Call<{ sessionId: string }, Done>;
 
   'runtime.runOperation': Call<RunOperationCall, RunOperationReply>;
-  /** Replaces the whole state. */
-  'runtime.saveSessionState': Call<{ sessionId: string; state: SessionState }, Done>;
+  /** Replaces the whole state. The last save before a page goes may use reserved disk space. */
+  'runtime.saveSessionState': Call<{ sessionId: string; state: SessionState; isLast?: boolean | undefined }, Done>;
   'runtime.uploadFile': Call<FileUpload, StoredFile>;
   'runtime.fetchInvokeOutcomes': Call<{ sessionId: string }, readonly InvokeOutcome[]>;
 

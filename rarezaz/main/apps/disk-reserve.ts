@@ -13,7 +13,10 @@ export class DiskReserve {
     this.#path = join(dataDir, 'reserve');
   }
 
-  /** Even opening the database needs some space. Frees half, and keeps the rest for a removal. */
+  /**
+   * For writes that can't wait for the user to free space: opening the database, and the last state of a closing window.
+   * Frees half, and keeps the rest for a removal.
+   */
   shrinkIfDiskIsFull(): void {
     try {
       const { bavail, bsize } = statfsSync(this.#path);

@@ -68,7 +68,10 @@ const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Chann
   'sessions.rename': session.extend({ name: text }),
   'sessions.delete': session,
   'runtime.runOperation': runOperation,
-  'runtime.saveSessionState': session.extend({ state: record as z.ZodType<SessionState> }),
+  'runtime.saveSessionState': session.extend({
+    state: record as z.ZodType<SessionState>,
+    isLast: z.boolean().optional(),
+  }),
   'runtime.uploadFile': app.extend({ name: text, mimeType: text.nullable(), bytes }),
   'runtime.fetchInvokeOutcomes': session,
   'stream.start': stream,

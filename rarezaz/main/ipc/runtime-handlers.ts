@@ -1,5 +1,6 @@
 import { renameSessionByUser } from '#modules/apps/sessions/session-names.ts';
 import { deleteSessionByUser } from '#modules/apps/sessions/session-store.ts';
+import { DiskReserve } from '../apps/disk-reserve.ts';
 import type { HostContext } from '../context.ts';
 import { done, type HandlersOf } from './handlers.ts';
 
@@ -7,6 +8,7 @@ import { done, type HandlersOf } from './handlers.ts';
 export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | 'runtime' | 'stream'> {
   const { runtime, sessions, runtimeApi, streams, cloud } = context;
   const userId = runtime.viewer.user.id;
+  const reserve = new DiskReserve(runtime.dataDir);
   return {
     'sessions.list': ({ appId }) => sessions.listSessions(appId),
     'sessions.create': ({ appId }) => sessions.createSession(appId),
@@ -22,7 +24,8 @@ export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | '
     },
 
     'runtime.runOperation': call => runtimeApi.runOperation(call),
-    'runtime.saveSessionState': async ({ sessionId, state }) => {
+    'runtime.saveSessionState': async ({ sessionId, state, isLast }) => {
+      if (isLast) reserve.shrinkIfDiskIsFull();
       await runtimeApi.saveSessionState(sessionId, state);
       return done;
     },

@@ -177,6 +177,13 @@ test('saving replaces the whole state and requires an existing session', async (
   await api.saveSessionState(sessionId, { b: 2 });
   expect(await getSessionState(owner, sessionId)).toEqual({ b: 2 });
   await expect(api.saveSessionState('none', {})).rejects.toMatchObject({ message: 'Session not found', status: 404 });
+
+  // SQLite never lowers the limit below the present size.
+  const limitPages = (count: number) => runtime.local.db.sqlite.exec(`PRAGMA max_page_count = ${count}`);
+  limitPages(1);
+  onTestFinished(() => limitPages(1e9));
+  const save = api.saveSessionState(sessionId, { text: 'x'.repeat(100_000) });
+  await expect(save).rejects.toMatchObject({ status: 422, code: 'disk_full' });
 });
 
 test('uploads are stored until the storage cap is reached', async () => {

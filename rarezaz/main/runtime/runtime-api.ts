@@ -5,6 +5,7 @@ import { fieldAt } from '#base/records.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
 import { isCloudServedPlatformOp } from '#infra/control-plane/local/op-facade.ts';
+import { asDiskFullError } from '#infra/db/statement-errors.ts';
 import { classifyError } from '#infra/errors.ts';
 import { saveFile } from '#modules/apps/files/store.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
@@ -106,7 +107,11 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
 
   async saveSessionState(sessionId: string, state: SessionState): Promise<void> {
     const { ownerId } = await this.#loadSession(sessionId);
-    await updateSessionState(ownerId, sessionId, state);
+    try {
+      await updateSessionState(ownerId, sessionId, state);
+    } catch (error) {
+      throw toRouteError(asDiskFullError(error) ?? error);
+    }
   }
 
   async uploadFile({ appId, name, mimeType, bytes }: FileUpload): Promise<StoredFile> {

@@ -10,6 +10,8 @@ const canMount = process.env.CI === 'true' || spawnSync('unshare', [...OWN_MOUNT
 
 const program = `
   const { openServices } = await import('#rarezaz/main/startup/open-services.ts');
+  const { getSessionState } = await import('#modules/apps/sessions/session-state.ts');
+  const { runtimeHandlers } = await import('#rarezaz/main/ipc/runtime-handlers.ts');
   const { RecordingShell } = await import('#test/fakes/shell/recording-shell.ts');
   const { appSpec } = await import('#test/support/data/platform-data.ts');
   const start = async () => (await openServices(new RecordingShell({ paths: { userData: os.tmpdir() } }))).context;
@@ -23,7 +25,17 @@ const program = `
   }
   first.runtime.close();
   await fillDisk();
-  const { apps, runtime } = await start();
+  const context = await start();
+  const { apps, runtime, sessions } = context;
+
+  const { id: sessionId } = await sessions.createSession('c');
+  await fillDisk();
+  const save = { sessionId, state: { text: 'x'.repeat(100_000) } };
+  const { 'runtime.saveSessionState': saveState } = runtimeHandlers(context);
+  await saveState(save).catch(error => console.log(error.code));
+  await saveState({ ...save, isLast: true });
+  console.log((await getSessionState(runtime.viewer.user.id, sessionId)).text.length);
+
   for (const id of ['a', 'b']) {
     await fillDisk();
     await apps.remove(id);
@@ -32,11 +44,11 @@ const program = `
   runtime.close();
 `;
 
-test.skipIf(!canMount)('on a completely full disk, the host starts and apps can be removed', async () => {
+test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsaved work and removes apps', async () => {
   const disk = mkdtempSync(join(tmpdir(), 'kivo-full-disk-'));
   onTestFinished(() => rmSync(disk, { recursive: true }));
   const onSmallDisk = ['sh', '-c', 'mount -t tmpfs -o size=8m tmpfs "$0" && TMPDIR="$0" "$@"', disk];
   const node = [process.execPath, '--input-type=module', '-e', program];
   const output = await promisify(execFile)('unshare', [...OWN_MOUNTS, ...onSmallDisk, ...node]);
-  expect(output).toEqual({ stdout: 'ENOSPC\nENOSPC\nENOSPC\nc\n', stderr: '' });
+  expect(output).toEqual({ stdout: 'ENOSPC\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n', stderr: '' });
 });

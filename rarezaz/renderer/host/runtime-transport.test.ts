@@ -16,13 +16,6 @@ beforeEach(() => {
   vi.stubGlobal('window', { kivoRarezaz: bridge });
 });
 
-test('a failed state save is logged, not thrown', async () => {
-  vi.stubGlobal('window', {});
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  await rarezazRuntimeTransport.saveSessionState('s1', {});
-  expect(warn).toHaveBeenCalledWith('[kivo] state save failed:', expect.any(Error));
-});
-
 test('uploads files as bytes, and grants the app read access to local files it was given', async () => {
   const file = new File(['hi'], 'local.txt');
   expect(await rarezazRuntimeTransport.uploadFile({ appId: 'app', file })).toBe(stored);

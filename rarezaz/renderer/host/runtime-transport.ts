@@ -20,12 +20,8 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
   reattachAgent: (req, options) => streamAgentItems({ kind: 'agent-reattach', req }, options?.signal),
   fetchInvokeOutcomes: async sessionId => [...(await invokeHost('runtime.fetchInvokeOutcomes', { sessionId }))],
 
-  async saveSessionState(sessionId, state) {
-    try {
-      await invokeHost('runtime.saveSessionState', { sessionId, state });
-    } catch (error) {
-      console.warn('[kivo] state save failed:', error);
-    }
+  async saveSessionState(sessionId, state, { keepalive: isLast = false } = {}) {
+    await invokeHost('runtime.saveSessionState', { sessionId, state, isLast });
   },
 
   uploadFile: async ({ appId, file }) =>

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createBrowserTransport } from './browser-transport.ts';
 
 // A real HTTP server, whose response each test sets.
@@ -119,16 +119,12 @@ test('a stream sends its request on the first read, and an abort ends it', async
   ).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('saving the state logs network errors, but not error responses', async () => {
-  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+test('saving the state fails for network errors, but not for error responses', async () => {
   answer = reply(500);
   await transport.saveSessionState('s/1', { n: 1 });
   expect(seen).toEqual([{ method: 'POST', url: '/api/sessions/s%2F1/state', body: '{"state":{"n":1}}' }]);
-  expect(log).not.toHaveBeenCalled();
   const offline = createBrowserTransport(() => Promise.reject(new TypeError('offline')));
-  await offline.saveSessionState('s', {});
-  expect(log.mock.calls).toEqual([['[kivo] state save failed:', new TypeError('offline')]]);
-  log.mockRestore();
+  await expect(offline.saveSessionState('s', {})).rejects.toThrow('offline');
 });
 
 test('a final save uses keepalive unless the body is too large', async () => {

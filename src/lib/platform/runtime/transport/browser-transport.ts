@@ -56,12 +56,8 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
     },
 
     async saveSessionState(sessionId, state, { keepalive = false } = {}) {
-      try {
-        const useKeepalive = keepalive && new Blob([JSON.stringify(state)]).size < KEEPALIVE_MAX_BYTES;
-        await postJson(`/api/sessions/${encodeURIComponent(sessionId)}/state`, { state }, { keepalive: useKeepalive });
-      } catch (error) {
-        console.error('[kivo] state save failed:', error);
-      }
+      const useKeepalive = keepalive && new Blob([JSON.stringify(state)]).size < KEEPALIVE_MAX_BYTES;
+      await postJson(`/api/sessions/${encodeURIComponent(sessionId)}/state`, { state }, { keepalive: useKeepalive });
     },
 
     async uploadFile({ appId, file }) {

@@ -10,7 +10,7 @@ export interface RuntimeTransport {
   invokeAgent(request: AgentInvokeRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
   reattachAgent(request: AgentReattachRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
   fetchInvokeOutcomes(sessionId: string, signal?: AbortSignal): Promise<InvokeOutcome[]>;
-  /** Replaces the session's whole state. Logs failures and never rejects. */
+  /** Replaces the session's whole state. `keepalive` marks the last save before the page may go. */
   saveSessionState(sessionId: string, state: SessionState, options?: { keepalive?: boolean }): Promise<void>;
   /** Rejects with a `TransportError`; its code is "storage_cap_exceeded" when the owner's storage is full. */
   uploadFile(request: { appId: string; file: File }): Promise<StoredFile>;

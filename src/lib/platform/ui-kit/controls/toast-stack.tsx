@@ -5,6 +5,8 @@ export interface ToastStackProps {
   /** Oldest first. */
   readonly toasts: readonly Toast[];
   readonly onDismiss: (id: string) => void;
+  /** A problem that is shown above the toasts for as long as it lasts. */
+  readonly problem?: string | null;
 }
 
 const LIFETIME_MS = 3000;
@@ -15,8 +17,10 @@ const COLORS: Readonly<Record<ToastVariant, string>> = {
   error: 'bg-destructive text-destructive-foreground',
 };
 
+const TOAST = 'rounded-lg px-3.5 py-2.5 text-sm shadow-lg';
+
 /** An app's toasts. The newest is dismissed whenever the list has been unchanged for `LIFETIME_MS`. */
-export function ToastStack({ toasts, onDismiss }: ToastStackProps): ReactNode {
+export function ToastStack({ toasts, onDismiss, problem }: ToastStackProps): ReactNode {
   const dismissNewest = useEffectEvent(() => {
     const newest = toasts.at(-1);
     if (newest) onDismiss(newest.id);
@@ -33,8 +37,9 @@ export function ToastStack({ toasts, onDismiss }: ToastStackProps): ReactNode {
       role="status"
       className="pointer-events-none fixed right-4 bottom-4 z-60 flex max-w-96 flex-col items-end gap-2"
     >
+      {problem && <p className={`${TOAST} ${COLORS.error}`}>{problem}</p>}
       {toasts.map(({ id, message, variant, count }) => (
-        <p key={id} className={`pointer-events-auto rounded-lg px-3.5 py-2.5 text-sm shadow-lg ${COLORS[variant]}`}>
+        <p key={id} className={`pointer-events-auto ${TOAST} ${COLORS[variant]}`}>
           {message}
           {count > 1 && <span className="ml-2 opacity-80">×{count}</span>}
         </p>
