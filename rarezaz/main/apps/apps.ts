@@ -11,6 +11,7 @@ import { deleteApp } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import { faultyField } from '#platform/dsl/document/document-limits.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
 import type { PreviewSpecResult } from '#rarezaz/shared/builder.ts';
 import type {
@@ -82,6 +83,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /** Every install goes through here. An incompatible or invalid document is refused before anything is written. */
   async installSpec(input: InstallSpecInput): Promise<InstallResult> {
+    if (faultyField(input.spec)?.fault === 'too large') {
+      const advice = 'Its author can move data and pictures out of its document.';
+      return { ok: false, reason: 'invalid', message: `This app is too large to be installed. ${advice}` };
+    }
     const { requires, report, minHostVersion } = checkSpecAgainstHost(input.spec, input.requires);
     const refusal = { ok: false, reason: 'incompatible', missing: report.missing, minHostVersion } as const;
     if (!report.ok) return { ...refusal, message: `This app needs ${PRODUCT_NAME} ≥ ${minHostVersion}` };

@@ -42,6 +42,9 @@ const repack = (entries: Record<string, Uint8Array>) => zipSync({ ...unzipSync(p
 const withAsset = (name: string, size = 1) =>
   pack({ assets: new Map([...app.assets, [name, { bytes: new Uint8Array(size), mimeType: '' }]]) });
 
+const packNodes = (count: number) =>
+  pack({ spec: notesSpec({ pages: { main: { type: 'Page', children: new Array(count).fill({}) } } }) });
+
 const manyFiles = () =>
   Object.fromEntries(Array.from({ length: 10_000 }, (_, index) => [`f${index}`, new Uint8Array()]));
 
@@ -64,6 +67,13 @@ describe('a package file', () => {
     ['has ../ in a name', () => withAsset('../../x'), 'invalid', 'invalid asset name: ../../x'],
     ['has an oversized asset', () => withAsset('film.mp4', 50 * MIB + 1), 'invalid', 'asset is too large: film.mp4'],
     ['is a bomb', () => zipBomb('assets/logo.svg', unzipSync(pack())), 'invalid', 'package is too large'],
+    ['has millions of nodes', () => packNodes(4_600_000), 'invalid', 'package is too large'],
+    [
+      'has a huge document',
+      () => packNodes(300_000),
+      'invalid',
+      expect.stringMatching(/^This app is too large to be installed/),
+    ],
     ['has too many entries', () => repack(manyFiles()), 'invalid', 'package is too large'],
     [
       'has a foreign signature',

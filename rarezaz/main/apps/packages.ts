@@ -2,11 +2,13 @@
 // compatibility by the app store.
 import { readFile, stat } from 'node:fs/promises';
 import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { hasTooManyValues } from '#infra/json-size.ts';
 import { sha256Hex } from '#infra/sha256.ts';
 import { ZipLimitError, type ZipLimits, ZipReader } from '#infra/zip-reader.ts';
 import { MAX_ASSET_BYTES } from '#modules/apps/assets/quotas.ts';
 import { isValidAssetName } from '#modules/apps/assets/service.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
+import { MAX_PACKAGE_BYTES } from '../cloud/endpoints.ts';
 
 export interface PackageManifest {
   readonly format: 1;
@@ -52,8 +54,7 @@ export class PackageError extends Error {
   }
 }
 
-const LIMITS: ZipLimits = { maxBytes: 256 * 1024 * 1024, maxEntries: 10_000 };
-/** Parsed JSON can take twenty times the size of its text, and running out of heap would end the host. */
+const LIMITS: ZipLimits = { maxBytes: MAX_PACKAGE_BYTES, maxEntries: 10_000 };
 const MAX_JSON_BYTES = 16 * 1024 * 1024;
 
 const MANIFEST = 'manifest.json';
@@ -153,7 +154,9 @@ async function readListedFiles(zip: ZipReader, { files }: PackageManifest) {
 
 function jsonText(bytes: Buffer): string {
   if (bytes.byteLength > MAX_JSON_BYTES) throw tooLarge();
-  return bytes.toString();
+  const text = bytes.toString();
+  if (hasTooManyValues(text)) throw tooLarge();
+  return text;
 }
 
 /** Maps the ZIP reader's errors to `PackageError`s. */

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
 import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
@@ -296,6 +297,19 @@ describe('calls', () => {
 
     service.answerWith('/api/rarezaz/apps', () => ({ apps: null }));
     await expect(cloud.listOwnApps()).rejects.toMatchObject({ name: 'CloudError', code: 'invalid_reply' });
+  });
+
+  test.each([
+    ['unpacks to more than 64 MiB', () => Buffer.alloc(65 * 1024 * 1024)],
+    ['holds millions of values', () => Buffer.from(`[${'{},'.repeat(2_000_000)}0]`)],
+  ])('a reply that %s is refused', async (_, body) => {
+    const cloud = await signedIn();
+    const headers = { 'content-encoding': 'gzip' };
+    service.answerWith('/api/rarezaz/apps', () => new Response(gzipSync(body()), { headers }));
+    await expect(cloud.listOwnApps()).rejects.toMatchObject({
+      message: 'The Kivo service sent more data than Kivo Rarezaz can take',
+      code: 'reply_too_large',
+    });
   });
 
   test('expected error statuses map to empty results', async () => {

@@ -5,6 +5,8 @@ import { MINUTE_MS } from '#base/durations.ts';
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt, textOf } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
+import { hasTooManyValues } from '#infra/json-size.ts';
+import { limitResponse } from '#infra/limited-body.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
@@ -24,6 +26,9 @@ export interface CloudEvents {
 
 /** Signing out waits at most this long for the service to revoke the token. */
 const REVOCATION_TIMEOUT_MS = 3000;
+/** Far more than any reply but a package needs. */
+const MAX_REPLY_BYTES = 64 * 1024 * 1024;
+const MAX_ERROR_BYTES = 1024 * 1024;
 const SIGN_IN_WINDOW_MS = 15 * MINUTE_MS;
 const NEVER = Number.NEGATIVE_INFINITY;
 
@@ -101,15 +106,19 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return this.#token === token ? this.logout() : this.status();
   }
 
-  /** Sends a request to the service. Throws on network errors and 426; the caller handles every other status. */
-  async fetch(path: string, init: RequestInit = {}): Promise<Response> {
+  /**
+   * Sends a request to the service. Throws on network errors and 426; the caller handles every other status. The body
+   * fails once it is longer than `maxBytes`.
+   */
+  async fetch(path: string, init: RequestInit = {}, maxBytes = MAX_REPLY_BYTES): Promise<Response> {
     if (this.#upgradeRequired) throw upgradeError(' before it can talk to the cloud');
     const token = this.#token;
     const headers = new Headers(init.headers);
     headers.set(HOST_VERSION_HEADER, HOST_VERSION);
     if (token !== undefined) headers.set('Authorization', `Bearer ${token}`);
 
-    const response = await mapNetworkError(fetch(this.baseUrl + path, { ...init, headers }));
+    const reply = await mapNetworkError(fetch(this.baseUrl + path, { ...init, headers }));
+    const response = limitResponse(reply, reply.ok ? maxBytes : MAX_ERROR_BYTES, replyTooLarge);
     if (response.status === 426) {
       this.#upgradeRequired = true;
       const minHostVersion = fieldAt((await readRefusal(response)).body, 'minHostVersion');
@@ -128,8 +137,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
   async json(path: string, init: RequestInit = {}): Promise<unknown> {
     const headers = new Headers(init.headers);
     if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
-    const response = await ensureOk(await this.fetch(path, { ...init, headers }));
-    return JSON.parse(await mapNetworkError(response.text()));
+    return readJson(await ensureOk(await this.fetch(path, { ...init, headers })));
   }
 
   #storeToken(token: string | undefined): void {
@@ -139,11 +147,18 @@ export class CloudConnection extends Emitter<CloudEvents> {
   }
 }
 
+export async function readJson(response: Response): Promise<unknown> {
+  const text = await mapNetworkError(response.text());
+  if (hasTooManyValues(text)) throw replyTooLarge();
+  return JSON.parse(text);
+}
+
 /** Maps a failed `fetch` or body read to a `CloudError` with the code "offline". */
 export async function mapNetworkError<T>(pending: Promise<T>): Promise<T> {
   try {
     return await pending;
   } catch (error) {
+    if (error instanceof CloudError) throw error;
     throw new CloudError(`network error: ${describeNetworkFailure(error)}`, undefined, 'offline');
   }
 }
@@ -159,6 +174,9 @@ export async function ensureOk(response: Response): Promise<Response> {
 export function refuseSignedOut(): never {
   throw new CloudError('Sign in to Kivo to use this', 401, 'not_signed_in');
 }
+
+const replyTooLarge = (): CloudError =>
+  new CloudError(`The Kivo service sent more data than ${PRODUCT_NAME} can take`, undefined, 'reply_too_large');
 
 const upgradeError = (detail = ''): CloudError =>
   new CloudError(`${PRODUCT_NAME} must be updated${detail}`, 426, 'upgrade_required');

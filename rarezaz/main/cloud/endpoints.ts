@@ -12,9 +12,11 @@ import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { CloudError } from '../errors.ts';
-import { type CloudConnection, ensureOk, mapNetworkError, refuseSignedOut } from './connection.ts';
+import { type CloudConnection, ensureOk, mapNetworkError, readJson, refuseSignedOut } from './connection.ts';
 import * as replies from './reply-schemas.ts';
 import { type CloudRequest, get, post, route } from './request-builders.ts';
+
+export const MAX_PACKAGE_BYTES = 256 * 1024 * 1024;
 
 /** Calls reject with a `CloudError` unless documented otherwise. */
 export interface CloudCalls {
@@ -126,6 +128,8 @@ interface Endpoint<Args extends readonly unknown[], Reply> {
   readonly reply?: z.ZodType<Reply>;
   /** Handles the raw response, for non-JSON bodies or statuses with a special meaning. */
   readonly read?: (response: Response, ...args: Args) => Promise<Reply>;
+  /** If absent, the limit of all replies. */
+  readonly maxBytes?: number;
   /** Turns an error into a result, or rethrows it. */
   readonly failed?: (error: CloudError) => Reply;
 }
@@ -181,6 +185,7 @@ const ENDPOINTS: Endpoints = {
   appData: { request: appId => get(route`/api/apps/${appId}/data`), reply: replies.appData },
   downloadPackage: {
     request: (appId, version) => get(`${route`/api/rarezaz/apps/${appId}/package`}?version=${version}`),
+    maxBytes: MAX_PACKAGE_BYTES,
     read: async response => mapNetworkError((await ensureOk(response)).bytes()),
   },
 
@@ -212,7 +217,7 @@ const ENDPOINTS: Endpoints = {
     signedOut: () => [],
     read: async response => {
       if (response.status === 404) return [];
-      return readReply(replies.agentOutcomes, await (await ensureOkStatus(response)).json());
+      return readReply(replies.agentOutcomes, await readJson(await ensureOkStatus(response)));
     },
   },
   agentMessages: {
@@ -242,14 +247,14 @@ export function cloudCalls(connection: CloudConnection): CloudCalls {
 
 async function call(
   connection: CloudConnection,
-  { request, signedOut, reply, read, failed }: Endpoint<readonly unknown[], unknown>,
+  { request, signedOut, reply, read, maxBytes, failed }: Endpoint<readonly unknown[], unknown>,
   args: readonly unknown[],
 ): Promise<unknown> {
   const built = request(...args);
   if (signedOut && !(built && connection.status().loggedIn)) return signedOut();
   const { path = '', ...init } = built ?? {};
   try {
-    if (read) return await read(await connection.fetch(path, init), ...args);
+    if (read) return await read(await connection.fetch(path, init, maxBytes), ...args);
     const body = await connection.json(path, init);
     return reply && readReply(reply, body);
   } catch (error) {

@@ -108,5 +108,6 @@ async function* stream(
   if (signedOut && !connection.status().loggedIn) signedOut();
   const { path, ...init } = request(input);
   const headers = { 'Content-Type': 'application/json' };
-  yield* items(await connection.fetch(path, { ...init, headers, signal: signal ?? null }));
+  // A long turn may send any amount in all; each event has a limit of its own.
+  yield* items(await connection.fetch(path, { ...init, headers, signal: signal ?? null }, Number.POSITIVE_INFINITY));
 }

@@ -25,6 +25,22 @@ export async function readLimitedText(body: Body, maxBytes: number): Promise<{ t
 }
 
 /**
+ * The same response, whose body fails with `tooLarge()` after more than `maxBytes`. Counts what a reader gets, so a
+ * compressed body that unpacks to gigabytes is cut off while it is inflated.
+ */
+export function limitResponse(response: Response, maxBytes: number, tooLarge: () => Error): Response {
+  let room = maxBytes;
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, body) {
+      room -= chunk.byteLength;
+      if (room < 0) throw tooLarge();
+      body.enqueue(chunk);
+    },
+  });
+  return response.body ? new Response(response.body.pipeThrough(limit), response) : response;
+}
+
+/**
  * The start of an error response's body. An unreadable one counts as empty: the status already tells of the failure.
  */
 export const readErrorText = (response: Response): Promise<string> =>

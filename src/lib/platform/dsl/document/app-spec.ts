@@ -4,7 +4,7 @@ import { AppAccessSchema } from './access-schema.ts';
 import { AgentSchema } from './agents.ts';
 import { AppMetaSchema } from './app-meta.ts';
 import { DataSchema } from './data.ts';
-import { tooDeeplyNestedField } from './nesting.ts';
+import { type DocumentFault, faultyField } from './document-limits.ts';
 import { AppOperationSpecSchema } from './operations.ts';
 import { ScheduleSchema } from './schedules.ts';
 import { SessionSchema } from './session.ts';
@@ -43,18 +43,24 @@ const refused = (issues: readonly z.core.$ZodIssue[]): SpecParseResult => ({
   error: new SpecValidationError(issues),
 });
 
+const FAULTS: Readonly<Record<DocumentFault, string>> = { 'too deep': 'Nested too deeply', 'too large': 'Too large' };
+
 /** Validates a whole document. The parsed one holds only what is declared, defaults included. */
 export const AppSpecSchema = {
   /** The schema of each top-level field, in order. */
   fields: Envelope.shape,
 
   safeParse(value: unknown): SpecParseResult {
-    const tooDeep = tooDeeplyNestedField(value);
-    if (tooDeep !== undefined) {
-      return refused([{ code: 'custom', path: [tooDeep], message: 'Nested too deeply' }]);
+    const field = faultyField(value);
+    if (field) return refused([{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
+    try {
+      const result = Envelope.safeParse(value);
+      return result.success ? result : refused(result.error.issues);
+    } catch (error) {
+      // Zod passes the issues of a list as arguments of one call, which fails if there are more than 100,000.
+      if (!(error instanceof RangeError)) throw error;
+      return refused([{ code: 'custom', path: [], message: 'Too many invalid values' }]);
     }
-    const result = Envelope.safeParse(value);
-    return result.success ? result : refused(result.error.issues);
   },
 
   /** Throws a `SpecValidationError`. */

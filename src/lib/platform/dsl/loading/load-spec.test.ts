@@ -148,3 +148,13 @@ test('a session block inside a page moves to the top, unless one is there', () =
   expect(parseStoredAppSpec({ ...stored, session: {} }).session).toEqual({ scope: 'app' });
   expect(() => parseStoredAppSpec(app([{ type: 'Hologram' }]))).toThrow(SpecValidationError);
 });
+
+test.each([
+  ['too many values', app(new Array(250_000).fill({})), 'pages: Too large'],
+  ['too much text', app([{ type: 'Text', content: 'x'.repeat(17_000_000) }]), 'pages: Too large'],
+  ['more faults than can be listed', app(new Array(150_000).fill({})), 'document: Too many invalid values'],
+])('a document with %s is refused', (_, document, reason) => {
+  const refusal = `The app's document is not valid: ${reason}`;
+  expect(() => parseStoredAppSpec(document)).toThrow(refusal);
+  expect(() => loadSpecEnvelope(document)).toThrow(refusal);
+});

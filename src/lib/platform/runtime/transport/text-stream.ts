@@ -5,6 +5,9 @@ import type { AgentStreamItem, AiStreamFrame } from './transport.ts';
 
 type Body = ReadableStream<Uint8Array>;
 
+/** Room for an event that carries a whole document. */
+const MAX_PIECE_CHARS = 16 * 1024 * 1024;
+
 /** Yields the events of an agent's turn. The caller decides from them whether the turn has ended. */
 export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
   for await (const frame of splitStream(body, '\n\n')) {
@@ -51,6 +54,7 @@ export async function* splitStream(
   for await (const chunk of body) {
     const pieces = (rest + decoder.decode(chunk, { stream: true })).split(separator);
     rest = pieces.pop() ?? '';
+    if (rest.length > MAX_PIECE_CHARS) throw new Error('The stream sent an event that is too large');
     yield* pieces;
   }
   if (keepLast) yield rest + decoder.decode();
