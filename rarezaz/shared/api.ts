@@ -51,7 +51,7 @@ export interface HostCalls {
   'sessions.rename': Call<{ sessionId: string; name: string }, Done>;
   'sessions.delete': Call<{ sessionId: string }, Done>;
 
-  'runtime.runOperation': Call<RunOperationCall, RunOperationReply>;
+  'runtime.runOperation': Call<RunOperationCall, HostOperationReply>;
   /** Replaces the whole state. The last save before a page goes may use reserved disk space. */
   'runtime.saveSessionState': Call<{ sessionId: string; state: SessionState; isLast?: boolean | undefined }, Done>;
   'runtime.uploadFile': Call<FileUpload, StoredFile>;
@@ -169,6 +169,11 @@ export interface HostInfo {
 export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | 'origin'> {
   readonly params?: Readonly<Record<string, unknown>> | undefined;
   readonly origin?: RunOperationRequest['origin'] | undefined;
+}
+
+export interface HostOperationReply extends RunOperationReply {
+  /** A long list, in place of `result`: its JSON in UTF-8. */
+  readonly resultJson?: Uint8Array | undefined;
 }
 
 export interface FileUpload {

@@ -2,6 +2,7 @@ import { cpSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'rolldown';
 import type { BuildSettings } from '#base/build-settings.ts';
+import { BUNDLED_QUERY_THREAD_FILE } from '#modules/apps/collections/query-thread.ts';
 import { BUNDLED_PARSER_FILE } from '#platform/operations/platform/file/parse-in-worker.ts';
 import { BUNDLED_RUNNER_FILE } from '#rarezaz/runner/runner-program.ts';
 import { root } from '../setup.js';
@@ -14,7 +15,7 @@ const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** The PDF reader looks these up at run time. Without them it reads Chinese and Japanese documents as empty. */
 const PDF_DATA = ['package.json', 'cmaps', 'standard_fonts'].map(name => `pdfjs-dist/${name}`);
 
-/** Writes the host, its file parser, the runner and the packages that they load at run time into `folder`. */
+/** Writes the host, the programs of its threads, the runner and the packages that they load at run time into `folder`. */
 export async function bundleHost(folder: string, settings: BuildSettings): Promise<void> {
   const common = { cwd: root, platform: 'node', logLevel: 'warn' } as const;
   // One build for each program: a shared chunk could import the host's entry point, and so start it.
@@ -30,6 +31,7 @@ export async function bundleHost(folder: string, settings: BuildSettings): Promi
   await Promise.all([
     buildProgram('scripts/package/host-entry.ts', HOST_FILE),
     buildProgram('src/lib/platform/operations/platform/file/parser-worker.ts', BUNDLED_PARSER_FILE),
+    buildProgram('src/lib/modules/apps/collections/query-thread-program.ts', BUNDLED_QUERY_THREAD_FILE),
     build({
       ...common,
       input: 'rarezaz/runner/op-runner.ts',

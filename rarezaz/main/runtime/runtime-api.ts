@@ -2,6 +2,7 @@
 
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt } from '#base/records.ts';
+import { SerializedList } from '#base/serialized-list.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
 import { isCloudServedPlatformOp } from '#infra/control-plane/local/op-facade.ts';
@@ -21,13 +22,8 @@ import type { MeterIdentity } from '#platform/operations/caller.ts';
 import { invokeOperation, OperationNotFoundError, resolveOperationForApp } from '#platform/operations/invoke.ts';
 import { isAgentSafeOperation, OperationParamsError } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
-import type {
-  InvokeOutcome,
-  RunOperationReply,
-  SessionState,
-  StoredFile,
-} from '#platform/runtime/transport/transport.ts';
-import type { FileUpload, RunOperationCall } from '#rarezaz/shared/api.ts';
+import type { InvokeOutcome, SessionState, StoredFile } from '#platform/runtime/transport/transport.ts';
+import type { FileUpload, HostOperationReply, RunOperationCall } from '#rarezaz/shared/api.ts';
 import type { CloudCalls } from '../cloud/endpoints.ts';
 import { RouteError } from '../errors.ts';
 import { previewAccess, rarezazAccess } from './access.ts';
@@ -62,7 +58,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     this.#cloud = cloud;
   }
 
-  async runOperation(call: RunOperationCall): Promise<RunOperationReply> {
+  async runOperation(call: RunOperationCall): Promise<HostOperationReply> {
     const { appId, sessionId, operation, params = {}, origin } = call;
     const app = await this.#loadApp(appId);
     const session = sessionId === undefined ? undefined : await this.#loadSession(sessionId, app.id);
@@ -72,12 +68,19 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     try {
       result = isCloudServedPlatformOp(operation)
         ? await this.#runInService(app, session?.id, operation, params)
-        : await invokeOperation(operation, params, { ...this.#callerIn(app, session?.id, operation), access });
+        : await invokeOperation(operation, params, {
+            ...this.#callerIn(app, session?.id, operation),
+            access,
+            forwardsJson: true,
+          });
     } catch (error) {
       throw toRouteError(error);
     }
     const mayName = session !== undefined && origin === 'user';
-    return { result, sessionRenamed: mayName ? await this.#nameSession(app, session.id, params) : null };
+    const sessionRenamed = mayName ? await this.#nameSession(app, session.id, params) : null;
+    return result instanceof SerializedList
+      ? { result: null, resultJson: result.json, sessionRenamed }
+      : { result, sessionRenamed };
   }
 
   /** Runs a tool call. Agents may only call read-only operations on their turn's allow-list. */

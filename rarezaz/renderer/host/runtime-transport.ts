@@ -14,7 +14,10 @@ import { openHostStream } from './stream.ts';
 
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
-  runOperation: request => invokeHost('runtime.runOperation', request),
+  async runOperation(request) {
+    const { resultJson, ...reply } = await invokeHost('runtime.runOperation', request);
+    return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
+  },
   streamAi: streamAiFrames,
   invokeAgent: (req, options) => streamAgentItems({ kind: 'agent-invoke', req }, options?.signal),
   reattachAgent: (req, options) => streamAgentItems({ kind: 'agent-reattach', req }, options?.signal),

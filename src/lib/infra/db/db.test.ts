@@ -10,7 +10,7 @@ import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
-import { atomicWrite, db, writeUnflushed } from './db.ts';
+import { activeDb, atomicWrite, db, writeUnflushed } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
@@ -122,6 +122,24 @@ test('only writeUnflushed skips fsync', async () => {
   await runWithRequestContext({ db: createD1Db(cloudBinding()) }, async () => {
     await expect(writeUnflushed(failing)).rejects.toThrow('lost');
   });
+});
+
+test('while another connection writes, reads go on and writes wait in order', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  data = openPlatformData(join(folder, 'data.db'));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const elsewhere = activeDb().sharing?.runWrite(() => promise);
+  const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });
+  const names = async () =>
+    (await db.all<{ id: string }>(sql`SELECT id FROM users ORDER BY rowid`)).map(({ id }) => id);
+  await writeUnflushed(user('log'));
+  const writes = [atomicWrite(() => [user('a'), user('b')]), user('c').returning({ id: users.id })] as const;
+  expect(await names()).toEqual([]);
+  resolve();
+  expect(await Promise.all(writes)).toEqual([[1, 1], [{ id: 'c' }]]);
+  await elsewhere;
+  expect(await names()).toEqual(['log', 'a', 'b', 'c']);
+  rmSync(folder, { recursive: true });
 });
 
 test('a batch is atomic', async () => {

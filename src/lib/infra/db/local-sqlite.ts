@@ -1,12 +1,18 @@
 // The database of the desktop host: one SQLite file, one connection, held by the host process alone.
 import { existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import type { Query } from 'drizzle-orm';
 import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
-import { createTableRelationsHelpers, extractTablesRelationalConfig } from 'drizzle-orm/relations';
+import {
+  createTableRelationsHelpers,
+  extractTablesRelationalConfig,
+  type TablesRelationalConfig,
+} from 'drizzle-orm/relations';
 import { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
 import type { Batch, Db, Runnable, Statement } from './handle.ts';
 import { InsertDialect } from './insert-dialect.ts';
 import * as schema from './schema.ts';
+import { WriteTurns } from './write-turns.ts';
 
 export interface LocalDb extends Db {
   readonly batch: Batch;
@@ -30,24 +36,51 @@ export function createLocalSqliteDb(path: string): LocalDb {
   const { tables, tableNamesMap } = extractTablesRelationalConfig(schema, createTableRelationsHelpers);
   const config = { fullSchema: schema, schema: tables, tableNamesMap };
   const dialect = new InsertDialect();
+  const turns = new WriteTurns();
   const session = new BetterSQLiteSession(clientOf(sqlite), dialect, config);
+  takeTurns(session, turns);
   const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
-  const batch: Batch = async statements => inTransaction(sqlite, () => statements.map(runStatement));
+  const batch: Batch = async statements => turns.run(() => inTransaction(sqlite, () => statements.map(runStatement)));
   const runUnflushed = (statement: Runnable) => {
-    sqlite.exec('PRAGMA synchronous = NORMAL');
-    try {
-      statement.run();
-    } finally {
-      sqlite.exec('PRAGMA synchronous = FULL');
-    }
+    const written = turns.run(() => {
+      sqlite.exec('PRAGMA synchronous = NORMAL');
+      try {
+        statement.run();
+      } finally {
+        sqlite.exec('PRAGMA synchronous = FULL');
+      }
+    });
+    // It waits for another connection's write. Its caller shouldn't, and closing the database drops it.
+    written?.catch(error => sqlite.isOpen && console.error('[db] an unflushed write failed:', error));
   };
+  const sharing = path === ':memory:' ? undefined : { file: path, runWrite: turns.runElsewhere.bind(turns) };
   return Object.defineProperties(builder, {
     batch: { value: batch },
+    sharing: { value: sharing },
     runUnflushed: { value: runUnflushed },
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },
   }) as unknown as LocalDb;
 }
+
+type Session = BetterSQLiteSession<Record<string, unknown>, TablesRelationalConfig>;
+
+/** Lets the session's writes take turns. Reads needn't wait for anything. */
+function takeTurns(session: Session, turns: WriteTurns): void {
+  const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
+  const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
+    const prepared = prepare(query, ...options);
+    if (/^\s*select/i.test(query.sql)) return prepared;
+    for (const method of ['run', 'all', 'get', 'values'] as const) {
+      const write = prepared[method].bind(prepared);
+      prepared[method] = values => turns.run(() => write(values));
+    }
+    return prepared;
+  };
+  session.prepareQuery = prepareWrite as unknown as Session['prepareQuery'];
+}
+
+type PreparedWrite = Record<'run' | 'all' | 'get' | 'values', (placeholders?: Record<string, unknown>) => unknown>;
 
 /** Runs `work` in one transaction; an error rolls it back and is rethrown. */
 export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {

@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { apps, appVersions, collections, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
-import { getCollectionDb } from './collections/collection-db.ts';
+import { getRowDb } from './collections/row-db.ts';
 import { dropCollectionTable } from './collections/store.ts';
 
 /**
@@ -15,7 +15,6 @@ export async function deleteApp(appId: string): Promise<void> {
     .select({ path: files.path, thumbPath: files.thumbPath })
     .from(files)
     .where(eq(files.appId, appId));
-  const collectionDb = owned.length > 0 ? await getCollectionDb(appId) : undefined;
 
   await atomicWrite(handle => [
     // Versions first: they reference the app's env specs with ON DELETE RESTRICT.
@@ -23,9 +22,8 @@ export async function deleteApp(appId: string): Promise<void> {
     handle.delete(apps).where(eq(apps.id, appId)),
   ]);
 
-  if (collectionDb)
-    for (const { id } of owned)
-      await warnOnFailure(`drop collection table ${id}`, () => dropCollectionTable(collectionDb, id));
+  for (const { id } of owned)
+    await warnOnFailure(`drop collection table ${id}`, async () => dropCollectionTable(await getRowDb(appId, id), id));
   const store = getPrivateObjectStore();
   for (const locator of stored.flatMap(({ path, thumbPath }) => [path, thumbPath])) {
     if (locator) await warnOnFailure(`objectStore.delete(${locator})`, async () => store.delete?.(locator));

@@ -1,5 +1,6 @@
 // The common shape of built-in and app-defined operations, and the function that runs them.
 import type { z } from 'zod';
+import { SerializedList } from '#base/serialized-list.ts';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { asDiskFullError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
@@ -15,6 +16,8 @@ export interface OperationContext extends OpExecContext {
   readonly appId: string;
   /** Used instead of the stored document to look up the app's own operations. */
   readonly specOverride?: AppSpec | undefined;
+  /** The caller only forwards the result, and accepts a `SerializedList`. */
+  readonly forwardsJson?: boolean | undefined;
   /** Used instead of the process's control plane to run the app's own operations. */
   readonly controlPlane?: Pick<ControlPlane, 'execOp'> | undefined;
 }
@@ -88,6 +91,7 @@ export async function runOperation(
     throw asDiskFullError(failure) ?? asExpectedAppDataError(failure) ?? failure;
   }
 
+  if (result instanceof SerializedList) return context.forwardsJson ? result : JSON.parse(result.text);
   if (!operation.outputSchema) return result;
   const output = operation.outputSchema.safeParse(result);
   if (output.success) return output.data;

@@ -1,4 +1,5 @@
 import { errorMessage } from '#base/error-message.ts';
+import { SerializedList } from '#base/serialized-list.ts';
 import { sanitizeError } from '#infra/errors.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
@@ -19,7 +20,10 @@ export async function answerCall(
     envelope = { ok: false, error: errorMessage(error) };
   }
   try {
-    const answer = JSON.stringify(envelope);
+    const answer =
+      envelope.ok && envelope.value instanceof SerializedList
+        ? `{"ok":true,"value":${envelope.value.text}}`
+        : JSON.stringify(envelope);
     return answer.length > limits.maxTextLength
       ? JSON.stringify({ ok: false, error: 'The answer is too large.' })
       : answer;

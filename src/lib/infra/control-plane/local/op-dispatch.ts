@@ -42,5 +42,5 @@ export async function dispatchOpCall(
   if (readOnly && !READ_ONLY_PLATFORM_OPS.has(method)) return refusedAsReadOnly(method);
   const operation = PLATFORM_BY_NAME.get(method);
   if (!operation) return { ok: false, error: `unknown platform operation '${method}'` };
-  return { ok: true, value: await runOperation(operation, params, context) };
+  return { ok: true, value: await runOperation(operation, params, { ...context, forwardsJson: true }) };
 }

@@ -1,7 +1,8 @@
 // The `collections` table: which collections an app has.
 import { randomUUID } from 'node:crypto';
-import { and, eq } from 'drizzle-orm';
-import { db } from '#infra/db/db.ts';
+import { and, eq, sql } from 'drizzle-orm';
+import { activeDb, db } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { collections } from '#infra/db/schema.ts';
 import { getCollectionDb } from './collection-db.ts';
 import { ensureCollectionTable } from './store.ts';
@@ -15,12 +16,24 @@ export interface AppScope {
 }
 
 export async function findCollection({ tenantId, appId }: AppScope, name: string): Promise<Collection | undefined> {
-  return db
+  return lookups.getOrInsertComputed(activeDb(), prepareLookup).get({ tenantId, appId, name });
+}
+
+/** Every operation on a collection starts with this query, and building its text takes ten times as long as running it. */
+const lookups = new WeakMap<Db, ReturnType<typeof prepareLookup>>();
+
+const prepareLookup = (handle: Db) =>
+  handle
     .select()
     .from(collections)
-    .where(and(eq(collections.ownerId, tenantId), eq(collections.appId, appId), eq(collections.name, name)))
-    .get();
-}
+    .where(
+      and(
+        eq(collections.ownerId, sql.placeholder('tenantId')),
+        eq(collections.appId, sql.placeholder('appId')),
+        eq(collections.name, sql.placeholder('name')),
+      ),
+    )
+    .prepare();
 
 /** The row for a collection that doesn't exist yet. */
 export const newCollection = ({ tenantId, appId }: AppScope, name: string) => ({

@@ -33,13 +33,13 @@ export async function ensureCollectionTable(collections: Db, collectionId: strin
   await collections.run(createTableSql(collectionId));
 }
 
-export async function dropCollectionTable(collections: Db, collectionId: string): Promise<void> {
+export async function dropCollectionTable(collections: Connection, collectionId: string): Promise<void> {
   withOwnerKey.get(collections)?.delete(collectionId);
   await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
 }
 
 /** Per database, the collections known to have the `owner_key` column and its index. */
-const withOwnerKey = new WeakMap<Db, Set<string>>();
+const withOwnerKey = new WeakMap<Connection, Set<string>>();
 
 /** Migrates a table that was created before the `owner_key` column existed. */
 export async function ensureOwnerKeyColumn(collections: Db, collectionId: string): Promise<void> {
@@ -61,6 +61,12 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
   migrated.add(collectionId);
 }
 
+/** What both the host's own connection and one in another thread can do. */
+interface Connection {
+  all<Row>(query: SQL): PromiseLike<Row[]> | Row[];
+  run(query: SQL): unknown;
+}
+
 /** Concurrent queries would all count the indexes before any of them adds one. */
 const indexCreations = new KeyedQueue();
 
@@ -69,7 +75,7 @@ const indexCreations = new KeyedQueue();
  * collection has room for it. Returns whether the index exists.
  */
 export async function ensureCompositeIndex(
-  collections: Db,
+  collections: Connection,
   collectionId: string,
   fields: readonly string[],
   ownerKeyLead: boolean,

@@ -1,6 +1,7 @@
 // Session logs for app owners: one short row for each of a session's latest calls.
 import { randomUUID } from 'node:crypto';
 import { desc, eq, inArray } from 'drizzle-orm';
+import { SerializedList } from '#base/serialized-list.ts';
 import { db, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
@@ -106,8 +107,11 @@ const shouldNotifyOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
 const MAX_PREVIEW_CHARS = 500;
 
 /** Keeps log rows small, whatever a call carries. */
-export const previewValue = (value: unknown): unknown =>
-  Array.isArray(value) ? { kind: 'array', length: value.length, head: value.slice(0, 3).map(cut) } : cut(value);
+export function previewValue(value: unknown): unknown {
+  if (Array.isArray(value)) return { kind: 'array', length: value.length, head: value.slice(0, 3).map(cut) };
+  if (value instanceof SerializedList) return { kind: 'array', length: value.length, head: value.head.map(cut) };
+  return cut(value);
+}
 
 function cut(value: unknown): unknown {
   if (typeof value === 'string') return value.slice(0, MAX_PREVIEW_CHARS);

@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SerializedList } from '#base/serialized-list.ts';
 import { db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { ensureCollectionTable } from '#modules/apps/collections/store.ts';
@@ -306,4 +310,32 @@ test('long field names get no index, a collection at most 32, and the queries ru
   expect(found.map(rows => rows.length)).toEqual(fields.map(() => 1));
   const indexes = data.sqlite.prepare("SELECT sql FROM sqlite_master WHERE name LIKE 'ix%'").all();
   expect(indexes.map(({ sql }) => /'\$\.(\w+)'/.exec(String(sql))?.[1])).toEqual(fields.slice(1, 33));
+});
+
+test('a large collection behaves like a small one, without a parsed result for callers that forward it', async () => {
+  data.close();
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-rows-'));
+  data = openPlatformData(join(folder, 'data.db'));
+  await addApp('app', await addUser('ada'));
+  const [first] = await insert(Array.from({ length: 3000 }, (_, n) => ({ n, kind: n % 3 })));
+  const forwarded = await call('query', { where: { kind: 1 }, limit: 5 }, { ...asAda, forwardsJson: true });
+  expect(forwarded).toBeInstanceOf(SerializedList);
+  const { text, length, head } = forwarded as SerializedList;
+  expect(JSON.parse(text).slice(0, 3)).toEqual(head);
+  expect(length).toBe(5);
+
+  expect(await query({ where: { _id: first }, select: ['n'] })).toEqual([{ _id: first, _version: 0, n: 0 }]);
+  expect(await call('aggregate', { op: 'sum', field: 'n', where: { kind: 0 } })).toEqual({ value: 1_498_500 });
+  // Each sees the effect of those before it, also when nobody waits in between.
+  const changes = [
+    call('update', { where: { kind: 1 }, patch: { kind: 2 } }),
+    call('delete', { where: { kind: 2 } }),
+    call('increment', { where: { kind: 0, n: 3 }, field: 'n' }),
+  ];
+  expect(await Promise.all(changes)).toMatchObject([{ updated: 1000 }, { deleted: 2000 }, { updated: 1 }]);
+  expect(await column('n', { orderBy: [{ field: 'n' }], limit: 3 })).toEqual([0, 4, 6]);
+
+  data.sqlite.exec(`DROP TABLE ${tableName()}`);
+  await expect(call('insert', { rows: [{}] })).resolves.toMatchObject({ inserted: 1 });
+  rmSync(folder, { recursive: true });
 });

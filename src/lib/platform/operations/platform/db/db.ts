@@ -3,11 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { type SQL, sql } from 'drizzle-orm';
 import { z } from 'zod';
-import { parseJson, setOwnField } from '#base/records.ts';
 import { isStatementError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
+import { QueryThread } from '#modules/apps/collections/query-thread.ts';
 import { ensureCollection, findCollection } from '#modules/apps/collections/registry.ts';
 import { jsonExtractSql } from '#modules/apps/collections/store.ts';
+import { type StoredRow, toRecord } from '#modules/apps/collections/stored-row.ts';
 import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/document/data.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
@@ -56,42 +57,17 @@ export const dbQuery = defineOperation({
     if (!rowAccess || !isComparable(where)) return [];
     await ensureQueryIndex(rowAccess, where, orderBy);
     const owner = rowAccess.allOwners ? sql`, owner_key` : sql``;
-    const rows = await readOrEmpty<StoredRow>(
-      rowAccess,
-      sql`SELECT id, version, data${owner} FROM ${rowAccess.table}${whereSql(where, rowAccess)}${orderSql(orderBy)}${pageSql(limit, offset)}`,
-    );
-    return rows.map(row => toRecord(row, select));
+    const rows = sql`SELECT id, version, data${owner} FROM ${rowAccess.table}${whereSql(where, rowAccess)}${orderSql(orderBy)}${pageSql(limit, offset)}`;
+    const { db } = rowAccess;
+    if (db instanceof QueryThread) return orEmpty(() => db.records(rows, select));
+    return (await orEmpty(() => db.all<StoredRow>(rows))).map(row => toRecord(row, select));
   },
 });
 
-interface StoredRow {
-  readonly id: string;
-  readonly version: number;
-  readonly data: string;
-  /** Only selected for `allOwners` calls. */
-  readonly owner_key?: string | null;
-}
-
-/** Columns override JSON fields of the same name, or a copied row would report the original's id. */
-function toRecord({ id, version, data, owner_key: owner }: StoredRow, select: readonly string[] = []) {
-  const columns = {
-    _id: id,
-    _version: version,
-    ...(owner !== undefined && { _owner: owner?.startsWith('u:') ? owner.slice(2) : null }),
-  };
-  const fields = (parseJson(data) ?? {}) as Record<string, unknown>;
-  if (select.length === 0) return { ...columns, ...fields, ...columns };
-  const record: Record<string, unknown> = { ...columns };
-  for (const field of select) {
-    if (Object.hasOwn(fields, field) && !Object.hasOwn(columns, field)) setOwnField(record, field, fields[field]);
-  }
-  return record;
-}
-
 /** An invalid statement (a missing table, a bad JSON path) reads as no rows. Other database errors are rethrown. */
-async function readOrEmpty<Row>(rowAccess: RowAccess, statement: SQL): Promise<Row[]> {
+async function orEmpty<Rows>(read: () => PromiseLike<Rows> | Rows): Promise<Rows | []> {
   try {
-    return await rowAccess.db.all<Row>(statement);
+    return await read();
   } catch (failure) {
     if (isStatementError(failure)) return [];
     throw failure;
@@ -163,10 +139,18 @@ async function writeRows(rowAccess: RowAccess, where: Where, data: SQL, context:
   const user = auditUserId(context);
   const stamped =
     user === undefined ? sql`json_remove(${data}, '$._updatedBy')` : sql`json_set(${data}, '$._updatedBy', ${user})`;
-  const written = await rowAccess.db.all(
-    sql`UPDATE ${rowAccess.table} SET data = ${stamped}, updated_at = ${Date.now()}, version = version + 1${whereSql(where, rowAccess)} RETURNING id`,
-  );
-  return written.length;
+  const update = sql`UPDATE ${rowAccess.table} SET data = ${stamped}, updated_at = ${Date.now()}, version = version + 1`;
+  return changeRows(rowAccess, where, update);
+}
+
+/** Runs an UPDATE or DELETE on the matching rows, and returns their number. */
+async function changeRows(rowAccess: RowAccess, where: Where, change: SQL): Promise<number> {
+  const { db, table, limits } = rowAccess;
+  const matching = whereSql(where, rowAccess);
+  if (!(db instanceof QueryThread)) return (await db.all(sql`${change}${matching} RETURNING id`)).length;
+  const isFound = sql`id IN (SELECT id FROM temp.found)`;
+  const found = whereSql(where, { limits: [...limits, isFound] });
+  return db.change(sql`SELECT id FROM ${table}${matching}`, sql`${change}${found}`);
 }
 
 async function rowExists(rowAccess: RowAccess, id: string): Promise<boolean> {
@@ -206,10 +190,7 @@ export const dbDelete = defineOperation({
     const found = await findCollection(context, collection);
     const rowAccess = found && (await openCollection('delete', found, context, allOwners));
     if (!rowAccess) return { deleted: 0 };
-    const deleted = await rowAccess.db.all(
-      sql`DELETE FROM ${rowAccess.table}${whereSql(where, rowAccess)} RETURNING id`,
-    );
-    return { deleted: deleted.length };
+    return { deleted: await changeRows(rowAccess, where, sql`DELETE FROM ${rowAccess.table}`) };
   },
 });
 
@@ -248,16 +229,18 @@ export const dbAggregate = defineOperation({
     const rowAccess = await openCollection('aggregate', found, context, allOwners);
     if (!rowAccess || !isComparable(where)) return emptyResult;
 
+    const { db } = rowAccess;
     const value = readableSql(OPERATORS[op](jsonExtractSql(field)));
     const rows = sql`FROM ${rowAccess.table}${whereSql(where, rowAccess)}`;
     if (groupBy === undefined) {
-      const [total] = await readOrEmpty<{ value: unknown }>(rowAccess, sql`SELECT ${value} AS value ${rows}`);
+      const [total] = await orEmpty(() => db.all<{ value: unknown }>(sql`SELECT ${value} AS value ${rows}`));
       return { value: total?.value ?? emptyValue };
     }
     const key = jsonExtractSql(groupBy);
-    const groups = await readOrEmpty<{ key: unknown; value: unknown }>(
-      rowAccess,
-      sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
+    const groups = await orEmpty(() =>
+      db.all<{ key: unknown; value: unknown }>(
+        sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
+      ),
     );
     return { groups: groups.map(group => ({ key: group.key, value: group.value ?? 0 })) };
   },

@@ -1,0 +1,64 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { ensureCollection } from '#modules/apps/collections/registry.ts';
+import { collectionTable } from '#modules/apps/collections/store.ts';
+import { deleteApp } from '#modules/apps/delete-app.ts';
+import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
+import { invokeUnlogged } from '#platform/operations/invoke.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import type { Bench, Figure } from './support/measure.ts';
+
+const ROWS = 100_000;
+
+/** How long one app's call waits while another app works on 200 MB of rows. */
+const bench: Bench = async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-large-'));
+  const data = openPlatformData(join(folder, 'data.db'));
+  await addUser('ada');
+  const caller = async (appId: string) => ({
+    tenantId: 'ada',
+    appId: await addApp(appId, 'ada'),
+    viewer: { kind: 'user', id: 'ada' } as const,
+    access: accessContextFor(EMPTY_ACCESS_POLICY, { isOwner: true, signedIn: true }),
+    forwardsJson: true,
+  });
+  const large = await caller('large');
+  const small = await caller('small');
+  const { id } = await ensureCollection(large, 'notes');
+  data.sqlite.exec(`WITH RECURSIVE rows(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM rows WHERE n < ${ROWS})
+    INSERT INTO ${collectionTable(id)} (id, data, created_at, updated_at)
+    SELECT hex(randomblob(16)), json_object('n', n, 'kind', n % 1000, 'text', printf('%.*c', 1900, 'x')), 0, 0 FROM rows`);
+  data.sqlite.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  await invokeUnlogged('platform.db.insert', { collection: 'notes', rows: [{ n: 1 }] }, small);
+
+  const longestWait = async (work: () => Promise<unknown>) => {
+    let longest = 0;
+    const done = work().then(() => 'done');
+    do {
+      const start = performance.now();
+      await invokeUnlogged('platform.db.query', { collection: 'notes' }, small);
+      await sleep(1);
+      longest = Math.max(longest, performance.now() - start);
+    } while ((await Promise.race([done, undefined])) !== 'done');
+    return longest;
+  };
+  const call = (operation: string, params: object) => () =>
+    invokeUnlogged(`platform.db.${operation}`, { collection: 'notes', ...params }, large);
+  const tasks: [string, () => Promise<unknown>][] = [
+    ['filters by a field for the first time', call('query', { where: { kind: 7 } })],
+    ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } })],
+    [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
+    ['is removed', () => deleteApp('large')],
+  ];
+  const figures: Figure[] = [];
+  for (const [name, work] of tasks) {
+    const measured = await longestWait(work);
+    figures.push({ name: `longest wait of another app while one ${name}`, measured, limit: 100, unit: 'ms' });
+  }
+  data.close();
+  rmSync(folder, { recursive: true });
+  return figures;
+};
+export default bench;

@@ -1,0 +1,36 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { TaskQueue } from '#base/keyed-queue.ts';
+
+/**
+ * Orders the writes of a synchronous connection and those of connections in other threads. While one of the latter runs,
+ * the former wait without blocking their thread, as SQLite's own lock would. All others run at once.
+ */
+export class WriteTurns {
+  readonly #queue = new TaskQueue();
+  #isWriting = false;
+
+  run<T>(write: () => T): T | Promise<T> {
+    // `#isWriting`: a statement of the transaction that is running.
+    if (this.#queue.isIdle || this.#isWriting) return this.#start(write);
+    return this.#queue.run(async () => {
+      // Many may have waited. Don't run them all in one turn of the event loop.
+      await nextTurn();
+      return this.#start(write);
+    });
+  }
+
+  /** Runs a write of another connection. */
+  runElsewhere<T>(write: () => Promise<T>): Promise<T> {
+    return this.#queue.run(write);
+  }
+
+  #start<T>(write: () => T): T {
+    const wasWriting = this.#isWriting;
+    this.#isWriting = true;
+    try {
+      return write();
+    } finally {
+      this.#isWriting = wasWriting;
+    }
+  }
+}

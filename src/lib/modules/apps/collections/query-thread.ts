@@ -1,0 +1,99 @@
+// Queries of large collections run in a thread of their own, one for each app. On the host's thread they would hold up
+// every other app.
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { type SQL, sql } from 'drizzle-orm';
+import { SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
+import { BUILD } from '#base/build-settings.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
+import { SerializedList } from '#base/serialized-list.ts';
+import type { DbSharing } from '#infra/db/handle.ts';
+import type { ThreadReply, ThreadRequest, ThreadResults } from './query-thread-program.ts';
+
+/** In a package the thread's program is this file, beside the host's bundle. */
+export const BUNDLED_QUERY_THREAD_FILE = 'query-thread.mjs';
+
+/** An idle thread takes about 10 MB. */
+const IDLE_MS = 10_000;
+
+const dialect = new SQLiteSyncDialect();
+
+/** A connection in a thread of its own, which ends when it has been idle for a while. */
+export class QueryThread {
+  readonly #database: DbSharing;
+  readonly #writes = new TaskQueue();
+  readonly #pending = new Map<number, Pick<PromiseWithResolvers<unknown>, 'resolve' | 'reject'>>();
+  #worker: Worker | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
+  #lastId = 0;
+
+  constructor(database: DbSharing) {
+    this.#database = database;
+  }
+
+  async all<Row>(query: SQL): Promise<Row[]> {
+    return (await this.#ask('rows', query)) as Row[];
+  }
+
+  /** Reads stored rows as records with these fields, or with all if there are none. */
+  async records(query: SQL, select: readonly string[] = []): Promise<SerializedList> {
+    return new SerializedList((await this.#ask('records', query, select)) as ThreadResults['records']);
+  }
+
+  run(write: SQL): Promise<void> {
+    return this.#writes.run(async () => void (await this.#write(write)));
+  }
+
+  /**
+   * Runs `change`, an UPDATE or DELETE of the rows in `temp.found`, which `find` selects. Returns how many changed.
+   * Searching a large collection takes seconds, but only the change itself keeps others from writing.
+   */
+  change(find: SQL, change: SQL): Promise<number> {
+    return this.#writes.run(async () => {
+      await this.#ask('changes', sql`DROP TABLE IF EXISTS temp.found`);
+      await this.#ask('changes', sql`CREATE TEMP TABLE found AS ${find}`);
+      return this.#write(change);
+    });
+  }
+
+  #write(write: SQL): Promise<number> {
+    return this.#database.runWrite(async () => (await this.#ask('changes', write)) as number);
+  }
+
+  async #ask(result: keyof ThreadResults, query: SQL, select: readonly string[] = []): Promise<unknown> {
+    clearTimeout(this.#idleTimer);
+    const id = ++this.#lastId;
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    this.#pending.set(id, { resolve, reject });
+    this.#worker ??= this.#start();
+    this.#worker.ref();
+    this.#worker.postMessage({ id, result, select, ...dialect.sqlToQuery(query) } satisfies ThreadRequest);
+    return promise;
+  }
+
+  #start(): Worker {
+    const program = join(import.meta.dirname, BUILD ? BUNDLED_QUERY_THREAD_FILE : 'query-thread-program.ts');
+    const worker = new Worker(program, { workerData: this.#database.file });
+    worker.on('message', ({ id, value, error }: ThreadReply) => {
+      const query = this.#pending.get(id);
+      this.#pending.delete(id);
+      if (error) query?.reject(Object.assign(new Error(error.message), { errcode: error.errcode }));
+      else query?.resolve(value);
+      if (this.#pending.size > 0) return;
+      worker.unref();
+      this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
+    });
+    // Out of memory, for example.
+    worker.on('error', error => {
+      for (const { reject } of this.#pending.values()) reject(error);
+      this.#pending.clear();
+      this.#end();
+    });
+    return worker;
+  }
+
+  #end(): void {
+    void this.#worker?.terminate();
+    this.#worker = undefined;
+  }
+}
