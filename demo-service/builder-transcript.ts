@@ -30,21 +30,33 @@ export class BuilderTranscript {
   readonly messages: UiMessage[] = [];
   tokenStats: TokenStats = EMPTY_TOKEN_STATS;
   readonly #openQuestions = new Map<string, (answers: AgentAnswers) => void>();
+  #stopped = Promise.withResolvers<undefined>();
 
-  /** Passes a turn's events through and stores its prompt and reply. A newer prompt stops the turn. */
+  /** Passes a turn's events through and stores its prompt and reply, unless a newer prompt ends the turn. */
   async *record(prompt: string, events: TurnEvents): AsyncGenerator<unknown> {
-    this.#openQuestions.clear();
+    this.stopTurn();
+    const { promise: stopped } = this.#stopped;
     const count = this.messages.push({ id: crypto.randomUUID(), role: 'user', text: prompt });
     let blocks: readonly TranscriptBlock[] = [];
-    for await (const each of events) {
+    const source = iterate(events);
+    for (;;) {
+      const next = await Promise.race([source.next(), stopped]);
       if (this.messages.length !== count) return;
-      const event = each as RecordedEvent;
+      if (!next || next.done) break;
+      const event = next.value as RecordedEvent;
       if (event.type === 'result') this.tokenStats = addTokenStats(this.tokenStats, usageToStats(event.usage ?? {}));
       blocks = withEvent(blocks, event);
       yield event;
     }
     const text = finalTextOf(blocks);
     this.messages.push({ id: crypto.randomUUID(), role: 'assistant', text, blocks, tools: [], status: 'done' });
+  }
+
+  /** Keeps what the turn has replied so far. */
+  stopTurn(): void {
+    this.#openQuestions.clear();
+    this.#stopped.resolve(undefined);
+    this.#stopped = Promise.withResolvers();
   }
 
   waitForAnswers(questionId: string): Promise<AgentAnswers> {
@@ -56,6 +68,10 @@ export class BuilderTranscript {
     this.#openQuestions.get(questionId)?.(answers);
     return this.#openQuestions.delete(questionId);
   }
+}
+
+async function* iterate(events: TurnEvents): AsyncGenerator<unknown> {
+  yield* events;
 }
 
 function withEvent(blocks: readonly TranscriptBlock[], event: RecordedEvent): readonly TranscriptBlock[] {

@@ -14,7 +14,7 @@ export type AnswerQuestion = (questionId: string, answers: AgentAnswers) => Prom
 
 export interface QuestionBlockProps {
   readonly block: QuestionBlockData;
-  /** Without it the form is shown but can't be submitted. A rejection is shown in the form. */
+  /** Without it the form is shown but disabled. A rejection is shown in the form. */
   readonly onAnswer?: AnswerQuestion | undefined;
   readonly variant?: BlockVariant;
 }
@@ -106,7 +106,7 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
     // Each form is its own radio scope, so a block that is shown twice doesn't share its radio groups.
     <form onSubmit={event => void submit(event)}>
       <fieldset
-        disabled={isSending}
+        disabled={isSending || !onAnswer}
         className={`min-w-0 divide-y disabled:pointer-events-none disabled:opacity-60 ${tone.divider}`}
       >
         {questions.map((question, index) => (
@@ -133,7 +133,7 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
           aria-disabled={isSending}
           className={`h-7 shrink-0 rounded-full px-3.5 font-semibold text-xs disabled:pointer-events-none disabled:opacity-50 aria-disabled:opacity-50 ${tone.submit}`}
         >
-          {isSending ? t('sending') : t('submit')}
+          {isSending && onAnswer ? t('sending') : t('submit')}
         </button>
       </div>
     </form>

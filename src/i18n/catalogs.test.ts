@@ -105,7 +105,6 @@ const sameInAllLocales = [
   'landing.rarezazZone.heading',
   'onboarding.usernamePlaceholder',
   'rarezaz.account.tokenPlaceholder',
-  'rarezaz.builder.status.tokens',
   'rarezazDownload.arch.x64',
   'rarezazDownload.heading',
   'rarezazDownload.kind.AppImage',

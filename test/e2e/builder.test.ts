@@ -104,3 +104,21 @@ test('a sentence becomes an app in its own window, despite reloads and a dropped
   await app.getByRole('heading', { name: 'Errands' }).waitFor();
   await app.getByText('Buy stamps').waitFor();
 });
+
+test('a cancelled turn is over for the screen, for its open question and for the service', async () => {
+  const answers = callsTo('/api/build/invoke/answer').length;
+  await button('My apps').click();
+  await page.getByRole('main').locator('textarea').fill('A list for my books');
+  await page.keyboard.press('Enter');
+  const log = page.getByRole('log');
+  await log.getByText('Errands', { exact: true }).click();
+  await button('Cancel').click();
+  await button('Send').waitFor();
+  expect(await button('Submit').isDisabled()).toBe(true);
+  expect([...service.turns.values()].map(({ isLive }) => isLive)).toEqual([false, false]);
+
+  await page.reload();
+  await log.getByText('What should the app be called?').waitFor();
+  expect([await button('Submit').isDisabled(), await button('Send').count()]).toEqual([true, 1]);
+  expect(callsTo('/api/build/invoke/answer')).toHaveLength(answers);
+});

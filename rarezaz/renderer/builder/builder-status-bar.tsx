@@ -6,6 +6,7 @@ import { formatCompact } from '#platform/ui-kit/format/format-number.ts';
 import { formatRelativeDate } from '#platform/ui-kit/format/format-relative-date.ts';
 import { useNow } from '#platform/ui-kit/hooks/use-now.ts';
 import type { AppWorkspace } from '#rarezaz/shared/app-console.ts';
+import type { TokenStats } from '#rarezaz/shared/builder.ts';
 import { cacheHitRate, tokenTotal } from '#rarezaz/shared/token-stats.ts';
 import type { LoadedDraft } from './preview/load-draft.ts';
 import type { BuilderDraft } from './use-builder-draft.ts';
@@ -13,15 +14,18 @@ import type { BuilderDraft } from './use-builder-draft.ts';
 export interface BuilderStatusBarProps {
   readonly draft: BuilderDraft;
   readonly loaded: LoadedDraft;
+  /** As shown by the chat. */
+  readonly tokenStats: TokenStats;
   readonly workspace: AppWorkspace | null;
   readonly isDebugging: boolean;
 }
 
-export function BuilderStatusBar({ draft, loaded, workspace, isDebugging }: BuilderStatusBarProps): ReactNode {
+export function BuilderStatusBar(props: BuilderStatusBarProps): ReactNode {
+  const { draft, loaded, tokenStats, workspace, isDebugging } = props;
   const t = useTranslations('rarezaz.builder.status');
   const locale = useLocale();
   const now = useNow();
-  const { opened, syncedAt, tokenStats } = draft;
+  const { opened, syncedAt } = draft;
   const degradedCount = loaded.kind === 'loaded' ? loaded.degraded.length : 0;
   const rate = cacheHitRate(tokenStats);
   return (

@@ -71,6 +71,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const signInLabel = useTranslations('rarezaz.account')('signIn');
   const [tab, setTab] = useState<WorkspaceTab>('build');
   const [unsentPrompt, setUnsentPrompt] = useState(firstPrompt?.prompt);
+  const [tokenStats, setTokenStats] = useState(opened.initialTokenStats);
   const [failure, setFailure] = useState<string>();
   const report = (error: Error) => setFailure(error.message);
   const user = useCloudMe(cloud.loggedIn);
@@ -101,7 +102,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   }
 
   function onTurnEnd(end: BuilderTurnEnd): void {
-    actions.recordTurn(end);
+    actions.catchUpWithTurn(end);
     for (const refresh of [refreshTierAccess, workspace.refresh, schedules.refresh]) refresh();
   }
 
@@ -162,6 +163,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
             onSessionRenamed={sessions.renameCurrent}
             onTurnDone={actions.syncFromCloud}
             onTurnEnd={onTurnEnd}
+            onTokenStats={setTokenStats}
           />
         </div>
         <PreviewColumn
@@ -175,7 +177,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           {...{ user, isDebugging, run }}
         />
       </div>
-      <BuilderStatusBar workspace={workspace.data} {...{ draft, loaded, isDebugging }} />
+      <BuilderStatusBar workspace={workspace.data} {...{ draft, loaded, tokenStats, isDebugging }} />
     </>
   );
 }

@@ -1,9 +1,8 @@
 // The app that the Builder screen has open: its draft, and the host calls that keep the local preview in step with it.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
-import type { OpenedBuilder, TokenStats } from '#rarezaz/shared/builder.ts';
+import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
 import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
-import { addTokenStats, usageToStats } from '#rarezaz/shared/token-stats.ts';
 import { type LoadedDraft, loadDraft } from './preview/load-draft.ts';
 
 export interface BuilderDraft {
@@ -16,7 +15,6 @@ export interface BuilderDraft {
   readonly previewCounter: number;
   /** Each increment is a new `builder.open`. */
   readonly openCounter: number;
-  readonly tokenStats: TokenStats;
   /** ISO 8601. */
   readonly syncedAt: string | undefined;
 }
@@ -31,7 +29,8 @@ export interface DraftActions {
   restartPreview(): void;
   /** Copies the app's rows and assets from the service into the local preview. */
   syncFromCloud(): void;
-  recordTurn(end: BuilderTurnEnd): void;
+  /** Loads what was lost with the stream of a turn that only the service's history could complete. */
+  catchUpWithTurn(end: BuilderTurnEnd): void;
 }
 
 interface DraftResult {
@@ -87,11 +86,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
       logFailure('draft sync'),
     );
 
-  function recordTurn({ outcome, usage }: BuilderTurnEnd): void {
-    if (usage) {
-      setDraft(before => before && { ...before, tokenStats: addTokenStats(before.tokenStats, usageToStats(usage)) });
-    }
-    // The turn's last spec updates and its usage were lost with the stream; only the service has them.
+  function catchUpWithTurn({ outcome }: BuilderTurnEnd): void {
     if (outcome === 'reconciled') open().then(syncFromCloud, logFailure('draft reload'));
   }
 
@@ -101,7 +96,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
     editSpec: edit => void editSpec(edit),
     restartPreview: () => restartPreview(),
     syncFromCloud: () => void syncFromCloud(),
-    recordTurn,
+    catchUpWithTurn,
   };
   return { draft, loaded, failure, actions };
 }
@@ -112,6 +107,5 @@ const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): Build
   warnings: [],
   previewCounter: (before?.previewCounter ?? 0) + 1,
   openCounter: (before?.openCounter ?? 0) + 1,
-  tokenStats: opened.initialTokenStats,
   syncedAt: before?.syncedAt,
 });

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { useTranslations } from 'use-intl';
 import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
 import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
+import type { TokenStats } from '#rarezaz/shared/builder.ts';
 import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import { latestProposalKey } from '../proposals/proposal-blocks.ts';
 import { BuilderMessage, CurrentDesignKeyContext, type LastMessageProps } from './builder-message.tsx';
@@ -23,6 +24,8 @@ export interface BuilderChatPanelProps extends Omit<UseBuilderChatOptions, 'mode
   readonly autoStartPrompt?: string | undefined;
   /** The owner must forget the prompt now, or a remounted panel would send it again. */
   readonly onAutoStarted?: () => void;
+  /** Called with the session's totals at the start and after each change. */
+  readonly onTokenStats?: (stats: TokenStats) => void;
 }
 
 /** The Builder's chat for one session: transcript, composer and token usage. */
@@ -31,7 +34,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
   const [modelTier, setModelTier] = useModelTier(tierAccess, props.initialModelTier);
   const [state, chat] = useBuilderChat({ ...props, modelTier });
   useUnconfirmedPrompt(appId, chat);
-  const { items, pending, bootPhase, compacting, autoRetryIn } = state;
+  const { items, pending, bootPhase, compacting, autoRetryIn, tokenStats } = state;
   const transcript = useStickToBottom();
   const isBlocked = pending || Boolean(disabledReason);
 
@@ -39,6 +42,9 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
     transcript.stick();
     return chat.send(text);
   }
+
+  const reportTokenStats = useEffectEvent((stats: TokenStats) => props.onTokenStats?.(stats));
+  useEffect(() => reportTokenStats(tokenStats), [tokenStats]);
 
   const hasAutoStarted = useRef(false);
   const autoStart = useEffectEvent((prompt: string) => {
@@ -106,12 +112,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
             )
           }
         />
-        <TokenUsageLine
-          stats={state.tokenStats}
-          lastTurn={state.lastTurn}
-          liveTurn={state.liveTurn}
-          showDetail={showRaw}
-        />
+        <TokenUsageLine stats={tokenStats} lastTurn={state.lastTurn} liveTurn={state.liveTurn} showDetail={showRaw} />
       </div>
     </div>
   );

@@ -115,14 +115,14 @@ function AssistantMessage(props: AssistantMessageProps): ReactNode {
   );
 }
 
-interface BlockGroupProps extends BuilderMessageProps {
+interface BlockGroupProps extends AssistantMessageProps {
   readonly group: TranscriptBlockGroup;
   /** The turn is still adding to this group. */
   readonly streaming: boolean;
 }
 
 function BlockGroup(props: BlockGroupProps): ReactNode {
-  const { group, streaming, showRaw, onPickDesign, onAnswerQuestion } = props;
+  const { group, message, streaming, showRaw, onPickDesign, onAnswerQuestion } = props;
   if (group.kind === 'tools')
     return <BuilderProgressSteps steps={group.steps} streaming={streaming} showRaw={showRaw} />;
   if (group.kind === 'designs') {
@@ -137,6 +137,13 @@ function BlockGroup(props: BlockGroupProps): ReactNode {
     case 'thinking':
       return <ThinkingBlock {...block} streaming={streaming} variant="shell" showFull={showRaw} />;
     default:
-      return <QuestionBlock block={block} onAnswer={onAnswerQuestion} variant="shell" />;
+      // Nothing waits for the answer once the turn has ended. After an error it may go on in the service.
+      return (
+        <QuestionBlock
+          block={block}
+          onAnswer={message.status === 'done' ? undefined : onAnswerQuestion}
+          variant="shell"
+        />
+      );
   }
 }
