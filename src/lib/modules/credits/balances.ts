@@ -102,12 +102,31 @@ export async function applyPublicPoolReset({ targetMicro, now, mode }: PoolReset
   return targetMicro;
 }
 
+interface PreparedDebit {
+  readonly creditsMicro: number;
+  statements(handle: Db): Statement[];
+}
+
 /** Charges a call to the balance, which may go negative. Returns null if the call costs nothing. */
 export async function debit(
-  { rawUsage, creditsMicroOverride, ...call }: Debit,
+  call: Debit,
   overrides?: Partial<Metering>,
 ): Promise<{ creditsMicro: number; balanceAfterMicro: number } | null> {
-  const { config, now } = await resolveMetering(overrides);
+  const prepared = await prepareDebit(call, await resolveMetering(overrides));
+  if (!prepared) return null;
+  const { creditsMicro, statements } = prepared;
+  await atomicWrite(statements);
+  const { owner, reason } = call;
+  const result = { creditsMicro, balanceAfterMicro: await readBalanceMicro(owner) };
+  debug('debit applied', { owner, reason, ...result });
+  return result;
+}
+
+/** The statements that charge a call, for a transaction that may hold others. Null if the call costs nothing. */
+export async function prepareDebit(
+  { rawUsage, creditsMicroOverride, ...call }: Debit,
+  { config, now }: Metering,
+): Promise<PreparedDebit | null> {
   const { owner, reason, model, modelTier } = call;
   const metered = modelTier
     ? meterByTier(rawUsage, modelTier, config.tierRates, config.markup)
@@ -119,8 +138,8 @@ export async function debit(
   }
   await ensureBalanceMicro(owner, { config, now });
   const entry = { ...call, ...metered.usage, creditsMicro: -creditsMicro, balanceAfterMicro: storedBalance(owner) };
-  await atomicWrite(handle => [balanceUpdate(handle, owner, -creditsMicro, now), ledgerInsert(handle, entry, now)]);
-  const result = { creditsMicro, balanceAfterMicro: await readBalanceMicro(owner) };
-  debug('debit applied', { owner, reason, ...result });
-  return result;
+  return {
+    creditsMicro,
+    statements: handle => [balanceUpdate(handle, owner, -creditsMicro, now), ledgerInsert(handle, entry, now)],
+  };
 }

@@ -35,7 +35,7 @@ export async function getCreditsConfig(): Promise<CreditsConfig> {
   return {
     markup: positiveOr(stored.markup, 1),
     signupGrantCredits: nonNegativeOr(stored.signupGrantCredits, 500),
-    signupGrantExpiryDays: positiveOr(stored.signupGrantExpiryDays, 60),
+    signupGrantExpiryDays: expiryDays(stored.signupGrantExpiryDays),
     publicPoolCredits: nonNegativeOr(stored.publicPoolCredits, 200),
     reserveCredits: nonNegativeOr(stored.reserveCredits, 0),
     tierRates: coerceTierRates(stored.tierRates),
@@ -45,10 +45,13 @@ export async function getCreditsConfig(): Promise<CreditsConfig> {
     monthlyCreditsOverrides: asOverrides(stored.monthlyCreditsOverrides),
     referralRewardCredits: nonNegativeOr(stored.referralRewardCredits, 200),
     referredBonusCredits: nonNegativeOr(stored.referredBonusCredits, 200),
-    referralRewardExpiryDays: positiveOr(stored.referralRewardExpiryDays, 60),
+    referralRewardExpiryDays: expiryDays(stored.referralRewardExpiryDays),
     referralLifetimeCap: nonNegativeOr(stored.referralLifetimeCap, 30),
   };
 }
+
+/** At most a century: a date too far away is invalid, and no balance could be opened. */
+const expiryDays = (value: unknown): number => Math.min(positiveOr(value, 60), 36_500);
 
 const asOverrides = (value: unknown): Overrides => (isPlainRecord(value) ? value : undefined);
 

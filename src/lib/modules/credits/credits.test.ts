@@ -182,6 +182,20 @@ describe('turns', () => {
     ]);
   });
 
+  test('a call that spills over is charged whole or not at all', async () => {
+    await charge();
+    const quota = () => db.select().from(dailyQuotaBalances);
+    const before = await quota();
+    data.sqlite.exec(
+      "CREATE TRIGGER fail BEFORE INSERT ON credit_ledger WHEN new.credits_micro < 0 BEGIN SELECT RAISE(ABORT, 'full'); END",
+    );
+    await expect(charge()).rejects.toThrow();
+    expect(await quota()).toEqual(before);
+    data.sqlite.exec('DROP TRIGGER fail');
+    expect(await charge()).toMatchObject({ quotaTokens: 20_000, creditsMicro: 2_333_333 });
+    expect(await readCharges()).toHaveLength(3);
+  });
+
   test('inner calls take the cheapest bucket with tokens, then credits at the basic rate', async () => {
     await setSetting('credits.config', { dailyQuotaOverrides: { free: { basic: 30_000, pro: 30_000 } } });
     for (const [modelTier, source] of [
@@ -212,6 +226,7 @@ describe('turns', () => {
   });
 
   test.each([
+    [{ signupGrantExpiryDays: 1e9 }, {}, { ok: true, creditBalanceMicro: 500 * CREDIT }],
     [{ signupGrantCredits: 0 }, {}, { ok: true, source: 'tier', tierRemaining: 50_000 }],
     [{ signupGrantCredits: 0 }, { sponsored: true }, { ok: false, source: 'credit', tierRemaining: 0 }],
     [{ reserveCredits: 500, dailyQuotaOverrides: { free: { basic: 0 } } }, {}, { ok: false }],

@@ -2,7 +2,8 @@
 import { and, eq, lte, sql } from 'drizzle-orm';
 import { addMs, DAY_MS } from '#base/durations.ts';
 import { fieldAt } from '#base/records.ts';
-import { atomicWrite, db } from '#infra/db/db.ts';
+import { db } from '#infra/db/db.ts';
+import type { Db, Statement } from '#infra/db/handle.ts';
 import { dailyQuotaBalances } from '#infra/db/schema.ts';
 import { type ModelTier, TIER_ORDER } from '#rarezaz/shared/cloud.ts';
 import { type Plan, planFromCode } from '../billing/plans.ts';
@@ -84,19 +85,20 @@ export async function pickInnerTier(
   return 'basic';
 }
 
-/** Takes tokens from the bucket of the call's tier, which stops at 0, and writes the quota row. */
-export async function debitQuota(
+/** Take tokens from the bucket of the call's tier, which stops at 0, and write the quota row. */
+export function quotaStatements(
+  handle: Db,
   call: CallDetails & { readonly modelTier: ModelTier },
   usage: TokenUsage,
   quotaTokens: number,
   now: Date,
-): Promise<void> {
+): Statement[] {
   const bucket = `quota-${call.modelTier}` as const;
-  await atomicWrite(handle => [
+  return [
     handle
       .update(dailyQuotaBalances)
       .set({ remainingTokens: sql`max(0, ${remainingTokens} - ${quotaTokens})`, updatedAt: now })
       .where(bucketOf(call.owner.id, call.modelTier)),
     ledgerInsert(handle, { ...call, ...usage, viewer: undefined, bucket, quotaTokens, creditsMicro: 0 }, now),
-  ]);
+  ];
 }

@@ -2,9 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import { atomicWrite } from '#infra/db/db.ts';
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
-import { debit, ensureBalanceMicro } from './balances.ts';
+import { debit, ensureBalanceMicro, prepareDebit } from './balances.ts';
 import { type Metering, reserveMicro, resolveMetering } from './config.ts';
-import { debitQuota, pickInnerTier, tokensLeft } from './daily-quota.ts';
+import { pickInnerTier, quotaStatements, tokensLeft } from './daily-quota.ts';
 import { type CallDetails, type CreditOwner, type LedgerReason, ledgerInsert } from './ledger.ts';
 import { meterByTier, meterQuotaTokens, tierForModel } from './meter.ts';
 import { type PricingModel, pricingCostMicroUsd } from './pricing.ts';
@@ -99,7 +99,12 @@ export async function chargeTurn(charge: Charge, overrides?: Partial<Metering>):
 
   const spilled = Math.round((fullPrice * (tokens - quotaTokens)) / tokens);
   // Exactly one of a call's rows carries its real cost, so that summing the ledger counts it once.
-  await debitQuota(spilled > 0 ? { ...call, costMicroUsd: undefined } : call, usage, quotaTokens, now);
-  if (spilled > 0) await debit({ ...call, rawUsage, creditsMicroOverride: spilled }, metering);
+  const quotaCall = spilled > 0 ? { ...call, costMicroUsd: undefined } : call;
+  const credits =
+    spilled > 0 ? await prepareDebit({ ...call, rawUsage, creditsMicroOverride: spilled }, metering) : null;
+  await atomicWrite(handle => [
+    ...quotaStatements(handle, quotaCall, usage, quotaTokens, now),
+    ...(credits?.statements(handle) ?? []),
+  ]);
   return { turnId, quotaTokens, creditsMicro: spilled, modelTier };
 }
