@@ -206,21 +206,25 @@ test.each([
   );
 });
 
-test.each(['custom gateway', 'default upstream'])('after a failover to a %s the turn stays a main turn', async kind => {
+test.each([
+  ['custom gateway', meter],
+  ['custom gateway', null],
+  ['default upstream', meter],
+])('after a failover to a %s the turn stays a main turn (meter: %j)', async (kind, meterContext) => {
   const upstream = await startUpstream(messageReply());
   vi.stubEnv('KIVO_LLM_DEFAULT_UPSTREAM', upstream.url);
   await addProvider('main', { scope: 'code', tier: 'pro', enabled: false });
   await addProvider('spare', { scope: 'code', tier: 'pro', baseUrl: kind === 'custom gateway' ? upstream.url : '' });
   await addProvider('small', { scope: 'code', tier: 'basic', baseUrl: upstream.url });
-  const token = await mint({ agentKind: 'code' });
+  const token = await mint({ agentKind: 'code', meterContext });
   await ask(token);
-  await db.update(agentProviders).set({ enabled: true }).where(eq(agentProviders.id, 'main'));
+  if (meterContext) await db.update(agentProviders).set({ enabled: true }).where(eq(agentProviders.id, 'main'));
   await ask(token);
   await ask(token, bodyFor('tiny'));
   const other = kind === 'custom gateway' ? 'small-model' : 'tiny';
   expect(upstream.bodies().map(body => body.model)).toEqual(['spare-model', 'spare-model', other]);
   const charge = { providerId: 'spare', modelTier: 'pro' };
-  expect((await readCharges()).slice(0, 2)).toMatchObject([charge, charge]);
+  expect((await readCharges()).slice(0, 2)).toMatchObject(meterContext ? [charge, charge] : []);
 });
 
 test('usage is summed by UTC hour, error replies included', async () => {

@@ -58,8 +58,10 @@ export async function handleLlmProxyRequest(request: Request, options: LlmProxyO
   if (!resolution?.provider.apiKey) return refuse('providerMissing', providerId);
   const { provider, failedOverTo } = resolution;
   if (failedOverTo) {
-    // If the rebind fails, the next request just fails over again.
-    await rebindAgentLlmTokenProvider(token, failedOverTo).catch(error => debug('rebind failed', String(error)));
+    // A token that isn't rebound just fails over again at the next request. One without a meter context must: the
+    // provider that it is bound to is the only record of its turn's model.
+    if (scope.meterContext)
+      await rebindAgentLlmTokenProvider(token, failedOverTo).catch(error => debug('rebind failed', String(error)));
     debug('provider failover (disabled mid-turn)', { agentKind, sessionId, from: providerId, to: failedOverTo });
   }
 

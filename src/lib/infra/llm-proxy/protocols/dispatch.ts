@@ -50,7 +50,13 @@ const RESPONSES: Dialect = {
   createStream: createResponsesToAnthropicStream,
 };
 
-const dialectOf = (protocol: ProviderProtocol): Dialect => (protocol === 'openai-chat' ? CHAT : RESPONSES);
+/** Null for a protocol that needs no translation, or can't serve a Messages request. */
+const DIALECTS: Readonly<Record<ProviderProtocol, Dialect | null>> = {
+  anthropic: null,
+  'openai-chat': CHAT,
+  'openai-responses': RESPONSES,
+  'openai-images': null,
+};
 
 const ERROR_TYPES = new Map([
   [401, 'authentication_error'],
@@ -68,10 +74,10 @@ const CHARS_PER_TOKEN = 4;
 /** Returns null if the body is no Messages request, or the protocol can't serve one. */
 export function buildProtocolRequest(protocol: ProviderProtocol, json: string): ProtocolRequest | null {
   const request = recordOf(parseJson(json));
-  if (!Array.isArray(request.messages) || protocol === 'openai-images') return null;
-  const { path, mapRequest } = dialectOf(protocol);
-  const body = JSON.stringify(mapRequest(request));
-  return { path, body, stream: request.stream === true, inputEstimate: estimateBodyTokens(request) };
+  const dialect = DIALECTS[protocol];
+  if (!Array.isArray(request.messages) || !dialect) return null;
+  const body = JSON.stringify(dialect.mapRequest(request));
+  return { path: dialect.path, body, stream: request.stream === true, inputEstimate: estimateBodyTokens(request) };
 }
 
 function estimateBodyTokens({ system, messages, tools }: Json): number {
@@ -108,7 +114,8 @@ export async function wrapProtocolResponse(
   { ok, status, headers, body }: Response,
   options: TranslationOptions = {},
 ): Promise<Response> {
-  const dialect = dialectOf(protocol);
+  const dialect = DIALECTS[protocol];
+  if (!dialect) throw new Error(`replies of ${protocol} are not translated`);
   if (ok && body && isEventStream(headers.get('content-type'))) {
     const events = body.pipeThrough(dialect.createStream(options));
     return new Response(events, { status, headers: { 'content-type': 'text/event-stream' } });
