@@ -271,6 +271,19 @@ test('the RichTextEditor toolbar inserts undoable Markdown, which the preview re
   expect(await stage.state()).toEqual({ text: '## one **two**' });
 });
 
+test('a RichTextEditor shows its tabs in a narrow pane', async () => {
+  const children = [{ type: 'RichTextEditor', bindTo: 'text' }];
+  await stage.showNodes([{ type: 'Grid', columns: 6, children }]);
+  const [frame, tab] = await Promise.all(
+    [stage.page.locator('.kivo-rich-text-frame'), stage.page.getByRole('tab', { name: 'Preview' })].map(each =>
+      each.boundingBox(),
+    ),
+  );
+  if (!frame || !tab) throw new Error('the editor is missing');
+  expect(frame.width).toBeLessThan(230);
+  expect(tab.x + tab.width).toBeLessThan(frame.x + frame.width);
+});
+
 test('a RichTextEditor tool writes once, also in a text of several lines', async () => {
   const record = [{ type: 'state.set', target: 'seen', value: "{{ state.seen + '|' + this.value }}" }];
   const editor = { type: 'RichTextEditor', label: 'Text', bindTo: 'text', onChange: record };

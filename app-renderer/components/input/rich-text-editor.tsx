@@ -45,7 +45,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
         </label>
       )}
       <div className="kivo-rich-text-frame overflow-hidden rounded-md border border-input bg-background">
-        <div className="flex items-center justify-between gap-2 border-border border-b bg-muted/40 px-1.5 py-1">
+        <div className="flex flex-wrap items-center justify-between gap-x-2 gap-y-1 border-border border-b bg-muted/40 px-1.5 py-1">
           <div role="toolbar" aria-controls={id} className="flex gap-0.5">
             {TOOLS.map(({ glyph, title, edit }) => (
               <button
