@@ -8,7 +8,8 @@ export const BUTTON_VARIANTS = {
   primary: 'bg-primary text-primary-foreground shadow-app hover:opacity-90',
   secondary: 'bg-secondary text-secondary-foreground shadow-app hover:bg-secondary/80',
   destructive: 'bg-destructive text-destructive-foreground shadow-app hover:opacity-90',
-  ghost: 'bg-transparent text-foreground hover:bg-accent',
+  // A wrapped label is aligned like text, since there is no face around it.
+  ghost: 'bg-transparent text-start text-foreground hover:bg-accent',
 };
 
 /** Minimum heights, because long labels wrap. */

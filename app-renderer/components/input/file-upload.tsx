@@ -45,7 +45,7 @@ export function FileUploadComponent(props: ComponentRendererProps<'FileUpload'>)
         // `disabled` would take the focus off the button.
         aria-disabled={uploading || undefined}
         onClick={() => uploading || openPicker()}
-        className="h-9 rounded-md bg-secondary px-4 font-medium text-secondary-foreground text-sm hover:bg-secondary/80 aria-disabled:opacity-50"
+        className="kivo-button kivo-button--secondary h-9 rounded-md bg-secondary px-4 font-medium text-secondary-foreground text-sm hover:bg-secondary/80 aria-disabled:opacity-50"
       >
         {t(uploading ? 'uploading' : 'chooseFile')}
       </button>

@@ -119,6 +119,21 @@ test('cards in a row have equal heights, with their actions at the bottom', asyn
   expect(borders).toEqual(['0px', '1px']);
 });
 
+test('a wrapped title in a ghost Button starts where a short one does', async () => {
+  const titles = ['Kick-off with the whole studio in Lisbon', 'Soup'];
+  const children = titles.map(title => button(title, { variant: 'ghost' }));
+  await stage.showNodes([{ type: 'Grid', columns: 6, children: [{ type: 'Column', children }] }]);
+  const lines = await stage.page.locator('.kivo-button').evaluateAll(buttons =>
+    buttons.flatMap(button => {
+      const range = new Range();
+      range.selectNodeContents(button.lastElementChild ?? button);
+      return [...range.getClientRects()].map(({ left }) => Math.round(left));
+    }),
+  );
+  expect(lines.length).toBeGreaterThan(2);
+  expect(new Set(lines).size).toBe(1);
+});
+
 test('a Button ignores clicks while its actions run', async () => {
   const onClick: ActionList = [{ type: 'operation.call', operation: 'save', onError: 'silent' }];
   await stage.showNodes([button('Save', { onClick }), button('Never', { onClick, disabled: '!state.x' })]);

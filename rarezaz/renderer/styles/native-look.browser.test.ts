@@ -123,10 +123,26 @@ test('four columns beside a sidebar and an inspector break neither words nor num
   expect(lineCounts).toEqual([1, 1]);
 });
 
-test('a default badge stands out from the page', async () => {
+test('a default badge and a band stand out from the page', async () => {
   await stage.showSample({ target: 'rarezaz', theme: { preset: 'rarezaz-native' } }, [
     { type: 'Badge', label: 'Open' },
+    { type: 'Section', variant: 'band', children: [] },
   ]);
-  const [page, badge] = await stage.computed('.app-theme-scope, .kivo-badge', 'background-color');
+  const [page, badge, band] = await stage.computed(
+    '.app-theme-scope, .kivo-badge, .kivo-section--band',
+    'background-color',
+  );
   expect(badge).not.toBe(page);
+  expect(band).toBe(badge);
+});
+
+test('a FileUpload has a button like any other', async () => {
+  await stage.showSample({ target: 'rarezaz', theme: { preset: 'rarezaz-native' } }, [
+    { type: 'FileUpload' },
+    { type: 'Button', label: 'Other', variant: 'secondary' },
+  ]);
+  for (const property of ['height', 'background', 'box-shadow']) {
+    const [choose, other] = await stage.computed('main button, .kivo-page button', property);
+    expect(choose).toBe(other);
+  }
 });
