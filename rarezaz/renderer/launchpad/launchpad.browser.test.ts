@@ -140,6 +140,15 @@ describe('the list', () => {
     await button('Dismiss').waitFor({ state: 'detached' });
   });
 
+  test('shows every permission of an app', async () => {
+    const permissions = ['fs.read:documents', 'fs.read:downloads', 'fs.write:documents', 'clipboard', 'notifications'];
+    await answer({ 'apps.list': [installedApp('Notes', { permissions })] });
+    await emit('apps:changed');
+    await row('Notes').click();
+    const isCut = (value: HTMLElement) => value.scrollWidth > value.clientWidth;
+    expect(await text(permissions.join(' · ')).evaluate(isCut)).toBe(false);
+  });
+
   test('adds and removes a launcher shortcut', async () => {
     await answer({ 'apps.list': [installedApp('Notes')] });
     await emit('apps:changed');

@@ -175,9 +175,7 @@ export function DetailRow({ label, children }: { readonly label: string; readonl
   return (
     <div className="col-span-2 grid grid-cols-subgrid items-baseline text-[12px]">
       <dt className="min-w-[52px] text-shell-muted">{label}</dt>
-      <dd title={children} className="truncate">
-        {children}
-      </dd>
+      <dd className="wrap-anywhere">{children}</dd>
     </div>
   );
 }
