@@ -80,7 +80,7 @@ export function AppRunner(props: AppRunnerProps): ReactNode {
 
 function NoPages(): ReactNode {
   const t = useTranslations('appRunner');
-  return <p className="p-6 text-local-danger text-sm">{t('noPages')}</p>;
+  return <p className="p-6 text-shell-danger text-sm">{t('noPages')}</p>;
 }
 
 function RunningApp(props: AppRunnerProps): ReactNode {

@@ -65,6 +65,15 @@ test.each(THEME_PRESET_IDS.filter(id => id !== 'rarezaz-native'))(
   },
 );
 
+test('the host’s controls in a light app are light, also with a dark system', async () => {
+  const colors = await opened.page.evaluate(() => {
+    document.body.innerHTML = `<div data-shell-scheme="warm-dark"><div class="app-theme-scope" data-theme="ocean">
+      <i style="color: hsl(var(--shell-surface))"></i><i style="color: hsl(var(--background))"></i></div></div>`;
+    return [...document.querySelectorAll('i')].map(element => getComputedStyle(element).color);
+  });
+  expect(colors[0]).toBe(colors[1]);
+});
+
 test('an app’s fonts apply to its text and headings, with the system fonts as the fallback', async () => {
   const style = `--font-sans: ${bodyFontStack('inter')}; --display-font: ${displayFontStack('inter')}`;
   const [system = '', text = '', heading] = await opened.page.evaluate(style => {

@@ -80,7 +80,7 @@ function QuestionDialog({ message, initialText, action, isDangerous, answer }: Q
     <dialog
       ref={dialog}
       aria-labelledby={messageId}
-      className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-local p-5 text-local-fg shadow-2xl backdrop:bg-black/30"
+      className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-shell-surface p-5 text-shell-fg shadow-2xl backdrop:bg-black/30"
       // Keeps keys from the page behind: an app's Escape binding would close its own modal instead of this dialog.
       onKeyDown={event => event.stopPropagation()}
       onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}
@@ -94,17 +94,17 @@ function QuestionDialog({ message, initialText, action, isDangerous, answer }: Q
             ref={text}
             defaultValue={initialText}
             aria-labelledby={messageId}
-            className="h-9 rounded-lg border border-local-fg/50 px-3 text-sm"
+            className="h-9 rounded-lg border border-shell-fg/50 px-3 text-sm"
           />
         )}
         <div className="flex justify-end gap-2">
-          <button type="button" className={`${BUTTON} hover:bg-local-fg/5`} onClick={() => dialog.current?.close()}>
+          <button type="button" className={`${BUTTON} hover:bg-shell-fg/5`} onClick={() => dialog.current?.close()}>
             {t('common.cancel')}
           </button>
           <button
             type="submit"
             value="yes"
-            className={`${BUTTON} border-transparent text-local hover:opacity-90 ${isDangerous ? 'bg-local-danger' : 'bg-local-fg'}`}
+            className={`${BUTTON} border-transparent text-shell-surface hover:opacity-90 ${isDangerous ? 'bg-shell-danger' : 'bg-shell-fg'}`}
           >
             {action ?? t('rarezaz.updater.dialog.ok')}
           </button>
