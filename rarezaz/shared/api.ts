@@ -120,7 +120,7 @@ export interface HostEvents {
   'apps:changed': undefined;
   /** An app's window opened or closed. */
   'windows:changed': undefined;
-  /** A session was named automatically, possibly after the operation that caused it had returned. */
+  /** By the user, an agent or automatically, possibly after the operation that caused it had returned. */
   'session:named': { readonly sessionId: string; readonly name: string };
   'host:accent': { readonly accentColor: string | null };
   'host:update-state': UpdateState;

@@ -6,14 +6,15 @@ import { done, type HandlersOf } from './handlers.ts';
 
 /** What a running app needs: its sessions, operations and streams. */
 export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | 'runtime' | 'stream'> {
-  const { runtime, sessions, runtimeApi, streams, cloud } = context;
+  const { runtime, sessions, runtimeApi, streams, cloud, broadcast } = context;
   const userId = runtime.viewer.user.id;
   const reserve = new DiskReserve(runtime.dataDir);
   return {
     'sessions.list': ({ appId }) => sessions.listSessions(appId),
     'sessions.create': ({ appId }) => sessions.createSession(appId),
     'sessions.rename': async ({ sessionId, name }) => {
-      await renameSessionByUser(userId, sessionId, name);
+      const stored = await renameSessionByUser(userId, sessionId, name);
+      if (stored !== null) broadcast('session:named', { sessionId, name: stored });
       return done;
     },
     'sessions.delete': async ({ sessionId }) => {

@@ -121,7 +121,9 @@ function createAgentBridge(
     answer: answer => cloud.answerAgentToolCall(answer),
     async renameLocalSession(sessionId, name) {
       const session = await loadSessionForViewer(viewer, sessionId);
-      return session !== null && (await nameSessionIfUnlocked(session.ownerId, sessionId, name, false)) !== null;
+      const stored = session && (await nameSessionIfUnlocked(session.ownerId, sessionId, name, false));
+      if (stored !== null) runtimeApi.emit('session-named', sessionId, stored);
+      return stored !== null;
     },
     warn: (message, error) => console.warn(message, error),
   });

@@ -436,6 +436,11 @@ test('a cloud agent reads local data, and its tool calls are hidden from the pag
     { id, kind: 'end' },
   ]);
   expect(await call(shell, 'sessions.list', { appId: 'notes/1' })).toMatchObject([{ name: 'Counting' }]);
+  await call(shell, 'sessions.rename', { sessionId: session.id, name: ' My  notes ' });
+  const names = shell.opened[0]?.page.received.filter(({ event }) => event === 'session:named');
+  expect(names?.map(({ payload }) => payload)).toEqual(
+    ['Counting', 'My notes'].map(name => ({ sessionId: session.id, name })),
+  );
   await vi.waitFor(() => expect(service.toolAnswers).toHaveLength(2));
   expect(service.toolAnswers).toEqual(
     expect.arrayContaining([

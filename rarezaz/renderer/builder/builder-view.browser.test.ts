@@ -52,6 +52,7 @@ describe('the chat', () => {
     served.set('workspace', workspace());
     served.set('versions', { versions: [version(2), version(1)] });
     served.set('versions/v1/branch', { ok: true });
+    served.set('schedules', { tasks: [{ id: 'a', enabled: true, runs: [] }], quota: { used: 1, cap: null } });
     const tiers = [
       { tier: 'basic', state: 'tokens', remainingTokens: 5 },
       { tier: 'pro', state: 'locked' },
@@ -73,7 +74,11 @@ describe('the chat', () => {
     await stage.setOpened('new', { builderSession: { id: 'second', name: 'After rollback' } });
     await tab('Versions').click();
     await button(/roll back/i).click();
+    await tab('Scheduled 1').waitFor();
+    // The older version has no scheduled task.
+    served.set('schedules', { tasks: [], quota: { used: 0, cap: null } });
     await stage.page.getByRole('dialog').getByRole('button').last().click();
+    await tab('Scheduled 1').waitFor({ state: 'detached' });
     await tab('Build').click();
     await button('After rollback').waitFor();
     await text('Describe the app you want.').waitFor();

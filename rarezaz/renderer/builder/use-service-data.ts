@@ -2,8 +2,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { type AppEditorProps, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
-import { rememberSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
-import type { AppWorkspace, SchedulesReply } from '#rarezaz/shared/app-console.ts';
+import { loadSchedules, useCachedSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
+import type { AppWorkspace } from '#rarezaz/shared/app-console.ts';
 import type { TierAccess } from '#rarezaz/shared/cloud.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
@@ -50,33 +50,23 @@ export interface SchedulesBadge {
 
 export function useSchedulesBadge(appId: string, isSignedIn: boolean, isTabOpen: boolean): SchedulesBadge {
   const storageKey = `kivo.builder.schedulesSeen.${appId}`;
-  const [summary, setSummary] = useState<{ readonly count: number; readonly disabledIds: readonly string[] }>();
+  const schedules = useCachedSchedules(appId);
   const [seen, setSeen] = useState(() => withStorage(storage => storage.getItem(storageKey)) ?? '');
   const refresh = useRefresh(
     isSignedIn,
-    useCallback(() => requestApp<SchedulesReply>(appId, 'GET', '/schedules'), [appId]),
-    useCallback(
-      reply => {
-        if (!reply.ok) return;
-        const { tasks, quota } = reply.body;
-        const list: SchedulesReply['tasks'] = Array.isArray(tasks) ? tasks : [];
-        if (list === tasks && quota) rememberSchedules(appId, { tasks, quota });
-        const disabledIds = list.filter(({ enabled }) => enabled === false).map(({ id }) => id);
-        setSummary({ count: list.length, disabledIds: disabledIds.sort() });
-      },
-      [appId],
-    ),
+    useCallback(() => loadSchedules(appId), [appId]),
   );
 
-  const signature = summary?.disabledIds.join(',');
+  const disabledIds = schedules?.tasks.filter(({ enabled }) => enabled === false).map(({ id }) => id);
+  const signature = disabledIds?.sort().join(',');
   useEffect(() => {
     if (!isTabOpen || signature === undefined) return;
     withStorage(storage => storage.setItem(storageKey, signature));
     setSeen(signature);
   }, [isTabOpen, signature, storageKey]);
 
-  const alertCount = summary && signature !== seen ? summary.disabledIds.length : 0;
-  return { count: summary?.count ?? null, alertCount, refresh };
+  const alertCount = disabledIds && signature !== seen ? disabledIds.length : 0;
+  return { count: schedules?.tasks.length ?? null, alertCount, refresh };
 }
 
 function withStorage<Result>(use: (storage: Storage) => Result): Result | undefined {
@@ -101,12 +91,12 @@ const fetchTierAccess = () => invokeHost('cloud.tierAccess').catch(() => undefin
 function useRefresh<Reply>(
   isSignedIn: boolean,
   fetch: () => Promise<Reply>,
-  apply: (reply: Reply) => void,
+  apply?: (reply: Reply) => void,
 ): () => void {
   const latest = useRef(0);
   const refresh = useCallback(() => {
     const request = ++latest.current;
-    if (isSignedIn) void fetch().then(reply => request === latest.current && apply(reply));
+    if (isSignedIn) void fetch().then(reply => request === latest.current && apply?.(reply));
   }, [isSignedIn, fetch, apply]);
   useEffect(refresh, [refresh]);
   return refresh;

@@ -5,6 +5,7 @@ import { AppSettingsPage } from '#platform/builder-ui/settings/app-settings-page
 import { MembersPanel } from '#platform/builder-ui/settings/members/members-panel.tsx';
 import { PublicSharingContext, RemixEnabledContext } from '#platform/builder-ui/settings/sharing/availability.ts';
 import type { WorkspaceTab } from '#platform/builder-ui/workspace/builder-workspace-tabs.tsx';
+import { loadSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
 import { SchedulesPanel } from '#platform/builder-ui/workspace/schedules/schedules-panel.tsx';
 import { VersionHistoryPanel } from '#platform/builder-ui/workspace/versions/version-history-panel.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
@@ -56,6 +57,7 @@ function VersionsTab({ appId, draft, actions, workspace }: WorkspacePanelProps):
       onBranched={() => {
         actions.reopen();
         workspace.refresh();
+        void loadSchedules(appId);
       }}
     />
   );

@@ -84,6 +84,9 @@ describe('the list', () => {
     await text('bbbbbbbb').click();
     expect(await text('Resume').count()).toBe(4);
     expect(await requests('apps.openWindow')).toEqual([{ appId: 'Notes', sessionId: 'b'.repeat(12) }]);
+    await answer({ 'sessions.list': [{ id: 'new', name: 'Just closed', createdAt: '2026-01-01' }, ...sessions] });
+    await emit('windows:changed');
+    await text('Just closed').waitFor();
     await row('Draft').click();
     expect(await button('Switch to window').count()).toBe(0);
     await button('Install').click();

@@ -5,6 +5,7 @@ import { PanelCaption } from '#platform/ui-kit/controls/shell-parts.tsx';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { Age } from './age.tsx';
+import { followList } from './follow-list.ts';
 
 interface RecentSessionsListProps {
   readonly appId: string;
@@ -15,23 +16,18 @@ const MAX_SESSIONS = 4;
 
 export function RecentSessionsList({ appId, onOpen }: RecentSessionsListProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
-  const [sessions, setSessions] = useState<readonly SessionSummary[]>([]);
-  useEffect(() => {
-    let isCurrent = true;
-    // The list is only a shortcut, so a failure just hides it.
-    void invokeHost('sessions.list', { appId })
-      .catch(() => [])
-      .then(list => isCurrent && setSessions(list.slice(0, MAX_SESSIONS)));
-    return () => {
-      isCurrent = false;
-    };
-  }, [appId]);
+  const [sessions, setSessions] = useState<readonly SessionSummary[]>();
+  // The list is only a shortcut, so a failure isn't reported.
+  useEffect(
+    () => followList(['windows:changed', 'session:named'], () => invokeHost('sessions.list', { appId }), setSessions),
+    [appId],
+  );
 
-  if (sessions.length === 0) return null;
+  if (!sessions?.length) return null;
   return (
     <div className="-mx-2 mt-4">
       <PanelCaption className="mb-1 px-2">{t('recentSessions')}</PanelCaption>
-      {sessions.map(({ id, name, createdAt }, index) => (
+      {sessions.slice(0, MAX_SESSIONS).map(({ id, name, createdAt }, index) => (
         <button
           key={id}
           type="button"

@@ -114,6 +114,14 @@ describe('versions', () => {
     expect(await stage.button('Load older versions').count()).toBe(0);
   });
 
+  test('lists a version that is made while the panel is open', async () => {
+    const app = await showVersions(2);
+    stage.service.saveDraft(app, app.spec, 'builder');
+    const props = { open: true, appId: app.id, publishedVersionNumber: 1, thumbnails: false };
+    await stage.show('VersionHistoryPanel', { ...props, currentVersionNumber: 3 });
+    await expect.poll(numbers).toEqual([3, 2, 1]);
+  });
+
   test('a failed page keeps the rows and is retried only on a click', async () => {
     await showVersions(12);
     stage.answerOnce('/versions');

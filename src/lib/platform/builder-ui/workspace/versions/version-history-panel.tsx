@@ -28,9 +28,10 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps): ReactNode 
   const history = useVersionHistory(appId);
   const actions = useVersionActions(appId, onPublished, onBranched);
   const { refresh } = history;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a turn or a saved setting has made a new version
   useEffect(() => {
     if (open) void refresh();
-  }, [open, refresh]);
+  }, [open, refresh, currentVersionNumber]);
   if (!open) return null;
   return <VersionList {...{ appId, history, actions, currentVersionNumber, publishedVersionNumber, thumbnails }} />;
 }
