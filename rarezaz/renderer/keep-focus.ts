@@ -25,6 +25,15 @@ export function keepFocus(): void {
     // By then, whatever caused the change has also moved the focus if it wants to.
     requestAnimationFrame(moveOn);
   });
+  // Leaving an app reloads the page.
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  if (load?.type === 'reload') enterFirstScreen();
+}
+
+function enterFirstScreen(): void {
+  const main = document.querySelector('main');
+  if (!main) onNextChange(enterFirstScreen);
+  else if (document.activeElement === document.body) enterScreen(main);
 }
 
 /** @param controls The page's focusable elements before the change. */

@@ -56,7 +56,8 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   await switcher.click();
   await remove();
   await shows('Invoice book');
-  await button(launcher, 'Back').click();
+  await button(launcher, 'Back').press('Enter');
+  await launcher.locator('main:focus').waitFor();
 });
 
 /** The stored state of the app's newest session. */
