@@ -445,6 +445,8 @@ export interface ShortcutFile {
  * failure is reported once: that of a check by its promise, that of a download or an install by an `error` event.
  */
 export interface UpdateClient extends Events<UpdateEvents> {
+  /** Where a downloaded update waits to be installed, unless it is only simulated. */
+  readonly waitingFile?: string;
   configure(settings: UpdateSettings): void;
   /** Starts the download of a newer version, if there is one, and doesn't wait for it. */
   check(): Promise<void>;

@@ -21,6 +21,13 @@ test('file pickers use the desktop’s dialogs, parented to the focused window',
   ]);
 });
 
+test('the program and the update that waits beside it are private', () => {
+  const shell = new RecordingShell({ execPath: '/home/ada/Kivo.AppImage' });
+  expect(new NativeRarezazHost(shell).privatePaths()).toEqual(
+    expect.arrayContaining(['/home/ada/Kivo.AppImage', shell.updates?.waitingFile]),
+  );
+});
+
 test('reports a notification as shown only if the desktop supports them', async () => {
   const shell = new RecordingShell();
   expect(await new NativeRarezazHost(shell).notify({ title: 'Done' })).toEqual({ shown: true });

@@ -30,8 +30,10 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
     };
   }
 
-  privateFolders(): readonly string[] {
-    return [dataFolder(this.#shell), this.#shell.getPath('userData')].map(folder => resolve(folder));
+  privatePaths(): readonly string[] {
+    const { execPath, updates } = this.#shell;
+    const paths = [dataFolder(this.#shell), this.#shell.getPath('userData'), execPath, updates?.waitingFile];
+    return paths.filter(path => path !== undefined).map(path => resolve(path));
   }
 
   async pick(_appId: string, { kind, title, filters, defaultName }: PickRequest): Promise<readonly string[]> {

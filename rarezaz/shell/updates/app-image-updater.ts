@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { basename } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { Emitter } from '#base/emitter.ts';
 import { errorMessage } from '#base/error-message.ts';
 import { compareSemver } from '#platform/dsl/compatibility/host-version.ts';
@@ -20,6 +20,7 @@ type Host = Pick<DesktopShell, 'execPath' | 'appVersion' | 'onQuit' | 'quit'>;
  * Updates a host that runs from an AppImage by replacing that file, so that everything that points to it stays valid.
  */
 export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClient {
+  readonly waitingFile: string;
   readonly #host: Host;
   readonly #quitting = new AbortController();
   #feed: ReleaseFeed;
@@ -31,6 +32,7 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
   constructor(host: Host, feed: ReleaseFeed) {
     super();
     this.#host = host;
+    this.waitingFile = join(dirname(host.execPath), `.${basename(host.execPath)}.update`);
     this.#feed = feed;
     host.onQuit(async () => {
       this.#quitting.abort();
@@ -57,7 +59,7 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
     this.#log('info', `running ${this.#host.appVersion}; the feed offers ${version}`);
     if (compareSemver(version, this.#host.appVersion) <= 0) return this.emit('none-available');
     this.emit('available', { version });
-    this.#download = this.#stage(offer, new StagedImage(this.#host.execPath));
+    this.#download = this.#stage(offer, new StagedImage(this.#host.execPath, this.waitingFile));
   }
 
   quitAndInstall(): void {

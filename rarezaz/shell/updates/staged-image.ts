@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { type Release, sha512OfFile } from './release-feed.ts';
 
 /**
- * The next version of an AppImage, in a hidden file beside it. That file only ever appears complete and verified, and
+ * The next version of an AppImage, in a file beside it. That file only ever appears complete and verified, and
  * installing it is one rename, so a kill or a full disk at any moment leaves an image that starts.
  */
 export class StagedImage {
@@ -13,9 +13,9 @@ export class StagedImage {
   /** Named by PID, because hosts with different data folders may share the image. */
   readonly #partial: string;
 
-  constructor(image: string) {
+  constructor(image: string, staged: string) {
     this.#image = image;
-    this.#staged = join(dirname(image), `.${basename(image)}.update`);
+    this.#staged = staged;
     this.#partial = `${this.#staged}.${process.pid}`;
   }
 

@@ -353,6 +353,7 @@ class RecordingTrayIcon extends Emitter<{ click: [] }> {
 
 /** Tests simulate the release feed by setting `nextCheck` and emitting events. */
 export class RecordingUpdateClient extends Emitter<UpdateEvents> implements UpdateClient {
+  readonly waitingFile = join(tmpdir(), 'recording-shell/update');
   settings: UpdateSettings | undefined;
   checks = 0;
   installs = 0;

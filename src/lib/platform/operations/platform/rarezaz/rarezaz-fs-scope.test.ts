@@ -23,7 +23,7 @@ test('a path needs a declared scope that covers it, the narrowest first', () => 
   const roots = { home: '/home/ada', documents: '/home/ada/Documents', downloads: '/home/ada/Downloads/' };
   const isPicked = (path: string) => path === '/home/ada/Documents/picked.txt';
   const check = (path: string, ...scopes: Parameters<typeof checkFsScope>[1]) => {
-    const result = checkFsScope(path, scopes, { roots, privateFolders: [], isPicked });
+    const result = checkFsScope(path, scopes, { roots, privatePaths: [], isPicked });
     return result.ok ? result.scope : result.reason;
   };
   expect(check('/home/ada/Documents/picked.txt', 'home', 'documents', 'picked')).toBe('picked');
@@ -32,7 +32,11 @@ test('a path needs a declared scope that covers it, the narrowest first', () => 
   expect(check('/home/ada/Documents2/x', 'documents')).toBe('out_of_scope');
   expect(check('/home/ada/Documents/../secret', 'documents')).toBe('out_of_scope');
   expect(check('/home/ada/x')).toBe('out_of_scope');
+  expect(check('/home/ada/work/.env', 'home')).toBe('home');
+  for (const path of ['.ssh/id', 'work/../.profile', '.config/autostart/x.desktop', 'snap/browser/common']) {
+    expect(check(`/home/ada/${path}`, 'home', 'documents')).toBe('out_of_scope');
+  }
   expect(check('x', 'home')).toBe('relative');
-  const withoutDocuments = { roots: { ...roots, documents: '/home/ada/' }, privateFolders: [], isPicked };
+  const withoutDocuments = { roots: { ...roots, documents: '/home/ada/' }, privatePaths: [], isPicked };
   expect(checkFsScope('/home/ada/.ssh/id', ['documents'], withoutDocuments)).toMatchObject({ ok: false });
 });

@@ -21,6 +21,12 @@ export function normalizeFsPath(raw: string, sep: Separator = '/'): string | nul
   return (onShare ? '\\\\' : head.toLowerCase() + sep) + kept.join(sep);
 }
 
+/**
+ * Entries of the home folder that the home scope leaves out: keys, settings and programs that start at login. Some
+ * browsers keep their profiles in "snap".
+ */
+const KEPT_FROM_APPS = /^(\.|snap$)/;
+
 /** Whether the path is the root or lies beneath it. */
 export function isWithin(root: string, path: string, sep: Separator): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
@@ -36,7 +42,7 @@ export type FsRoots = Readonly<Record<Exclude<RarezazFsScope, 'picked'>, string>
 export interface FsEnvironment {
   readonly roots: FsRoots;
   /** Outside every scope. */
-  readonly privateFolders: readonly string[];
+  readonly privatePaths: readonly string[];
   /** Tests a normalised path. */
   readonly isPicked: (path: string) => boolean;
   readonly sep?: Separator;
@@ -52,12 +58,12 @@ const NARROWEST_FIRST = ['picked', 'documents', 'downloads', 'home'] as const;
 export function checkFsScope(
   raw: string,
   declared: readonly RarezazFsScope[],
-  { roots, privateFolders, isPicked, sep = '/' }: FsEnvironment,
+  { roots, privatePaths, isPicked, sep = '/' }: FsEnvironment,
 ): FsScopeCheck {
   const path = normalizeFsPath(raw, sep);
   if (path === null) return { ok: false, path: raw, reason: 'relative' };
   const normalized = (folder: string) => normalizeFsPath(folder, sep) ?? folder;
-  if (privateFolders.some(folder => isWithin(normalized(folder), path, sep))) {
+  if (privatePaths.some(each => isWithin(normalized(each), path, sep))) {
     return { ok: false, path, reason: 'out_of_scope' };
   }
   const rootOf = (scope: keyof FsRoots) => normalized(roots[scope]);
@@ -65,7 +71,9 @@ export function checkFsScope(
     if (scope === 'picked') return isPicked(path);
     // Desktops without a Documents or Downloads folder report the home folder, which the app didn't ask for.
     if (scope !== 'home' && isWithin(rootOf(scope), rootOf('home'), sep)) return false;
-    return isWithin(rootOf(scope), path, sep);
+    if (!isWithin(rootOf(scope), path, sep)) return false;
+    const [entry = ''] = path.slice(rootOf(scope).length).split(sep).filter(Boolean);
+    return scope !== 'home' || !KEPT_FROM_APPS.test(entry);
   };
   const scope = NARROWEST_FIRST.find(name => declared.includes(name) && covers(name));
   return scope ? { ok: true, path, scope } : { ok: false, path, reason: 'out_of_scope' };

@@ -5,8 +5,8 @@ export interface RarezazHost {
   /** A BCP 47 tag. */
   systemLanguage(): string;
   roots(): FsRoots;
-  /** The host's own folders, which hold every app's data. No scope or grant covers them. */
-  privateFolders(): readonly string[];
+  /** The host's program and its folders, which hold every app's data. No scope or grant covers them. */
+  privatePaths(): readonly string[];
 
   // Paths the user picked in a dialog or dropped on an app. A folder covers everything beneath it.
   isPicked(appId: string, path: string): boolean;

@@ -34,7 +34,7 @@ class TestMachine extends DeviceFiles implements RarezazHost {
     return { home: this.#home, documents: join(this.#home, 'Documents'), downloads: join(this.#home, 'Downloads') };
   }
   systemLanguage = () => 'en';
-  privateFolders = () => [join(this.#home, '.kivo')];
+  privatePaths = () => [join(this.#home, 'kivo')];
   pick = async (_: string, { defaultName }: PickRequest) => {
     if (defaultName) this.shellCalls.push(`propose ${defaultName}`);
     return this.answer;
@@ -201,7 +201,7 @@ test('the host’s own folders lie in no scope and no grant, by any name', async
   const home: RarezazPermissions = { fs: { read: ['home', 'picked'], write: ['home', 'picked'] }, shell: true };
   // The configured folder is itself a symlink.
   const real = inDocuments('work');
-  const named = join(folder, 'home/.kivo');
+  const named = join(folder, 'home/kivo');
   symlinkSync(real, named);
   symlinkSync(join(real, 'data.db'), inDocuments('link'));
   writeFileSync(join(real, 'data.db'), 'rows');
@@ -221,6 +221,33 @@ test('the host’s own folders lie in no scope and no grant, by any name', async
   }
   expect(readFileSync(join(real, 'data.db'), 'utf8')).toBe('rows');
   await call('fs.write', { path: `${named}-notes`, content: 'x' }, home);
+});
+
+test('the home scope leaves out hidden entries of the home folder, which the user can still pick', async () => {
+  const home = join(folder, 'home');
+  mkdirSync(join(home, '.ssh'));
+  writeFileSync(join(home, '.ssh/id'), 'key');
+  symlinkSync(join(home, '.ssh'), join(home, 'keys'));
+  symlinkSync(home, inDocuments('up'));
+  const scopes: RarezazPermissions = {
+    fs: { read: ['home', 'documents', 'picked'], write: ['home', 'documents'] },
+    shell: true,
+  };
+  const outOfScope = refusal('rarezaz_path_out_of_scope');
+  for (const path of ['.ssh', '.ssh/id', 'Documents/../.ssh/id', 'keys/id', 'Documents/up/.ssh/id', '.new/x']) {
+    for (const name of ['fs.read', 'fs.list', 'fs.write', 'shell.open']) {
+      const request = call(name, { path: join(home, path), content: 'x', createDirs: true }, scopes);
+      await expect(request, path).rejects.toEqual(outOfScope);
+    }
+  }
+  const list = async (path: string) => {
+    const listing = (await call('fs.list', { path, includeHidden: true }, scopes)) as { entries: { name: string }[] };
+    return listing.entries.map(({ name }) => name);
+  };
+  expect([await list(home), await list(inDocuments('up'))]).toEqual(Array(2).fill(['Documents', 'keys']));
+  machine.grant('app', [home]);
+  expect(await list(home)).toContain('.ssh');
+  expect(await call('fs.read', { path: join(home, '.ssh/id') }, scopes)).toMatchObject({ content: 'key' });
 });
 
 test('an agent needs a declared scope and a grant, and never reads the clipboard', async () => {

@@ -1,6 +1,6 @@
 // The operations on the user's machine. Each checks the app's declared permissions first; paths are then checked
 // against its declared scopes.
-import { sep } from 'node:path';
+import { join, sep } from 'node:path';
 import { z } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
 import { loadAppById } from '#modules/apps/load.ts';
@@ -73,7 +73,7 @@ async function fsGate(
   const check = (path: string, folders: Folders) =>
     checkFsScope(path, declared, { ...folders, isPicked, sep: sep as Separator });
 
-  const folders = { roots: host.roots(), privateFolders: host.privateFolders() };
+  const folders = { roots: host.roots(), privatePaths: host.privatePaths() };
   const named = check(rawPath, folders);
   if (!named.ok && named.reason === 'relative') {
     const reason = `path must be absolute (got '${rawPath}') — use a path the user picked or dropped.`;
@@ -94,18 +94,18 @@ async function fsGate(
   return path;
 }
 
-type Folders = Pick<FsEnvironment, 'roots' | 'privateFolders'>;
+type Folders = Pick<FsEnvironment, 'roots' | 'privatePaths'>;
 
-async function realFolders({ roots, privateFolders }: Folders): Promise<Folders> {
+async function realFolders({ roots, privatePaths }: Folders): Promise<Folders> {
   // A folder that can't be resolved is compared as it is.
   const real = (path: string) => resolveLinks(path).catch(() => path);
-  const [home, documents, downloads, realPrivateFolders] = await Promise.all([
+  const [home, documents, downloads, realPrivatePaths] = await Promise.all([
     real(roots.home),
     real(roots.documents),
     real(roots.downloads),
-    Promise.all(privateFolders.map(real)),
+    Promise.all(privatePaths.map(real)),
   ]);
-  return { roots: { home, documents, downloads }, privateFolders: realPrivateFolders };
+  return { roots: { home, documents, downloads }, privatePaths: realPrivatePaths };
 }
 
 const Path = z.string().min(1).max(4096);
@@ -159,7 +159,16 @@ export const rarezazFsList = defineOperation({
   async handler({ path: rawPath, includeHidden = false, limit = DEFAULT_LIST_LIMIT }, context) {
     const gate = await requireRarezaz('platform.rarezaz.fs.list', context);
     const path = await fsGate(gate, context, 'read', rawPath);
-    return { path, ...(await gate.host.listDir(path, { includeHidden, limit })) };
+    // The home folder can be in scope without its hidden entries.
+    const reachesHidden = async () => {
+      const check = fsGate(gate, context, 'read', join(path, '.hidden'));
+      return check.then(
+        () => true,
+        () => false,
+      );
+    };
+    const options = { includeHidden: includeHidden && (await reachesHidden()), limit };
+    return { path, ...(await gate.host.listDir(path, options)) };
   },
 });
 
