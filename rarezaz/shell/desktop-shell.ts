@@ -47,8 +47,6 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly allWindows: readonly ShellWindow[];
   readonly focusedWindow: ShellWindow | undefined;
   windowOfPage(page: ShellPage): ShellWindow | undefined;
-  /** The bounds of each screen, in window coordinates. Empty when they are unknown. */
-  screens(): Promise<readonly Bounds[]>;
   /**
    * Handles calls from pages on that channel. Requests and replies are plain data and byte arrays. A thrown error
    * reaches the page with its `message` and `ipc` fields. The reply arrives before any event sent after the handler
@@ -188,9 +186,11 @@ export interface WindowOptions {
   readonly height: number;
   /** Width and height describe the content area and exclude the frame. */
   readonly sizeOfPage?: boolean;
-  /** Give both or neither; without them the desktop positions the window. */
+  /** Give both or neither. Without them, or if no screen is there any more, the shell finds a place. */
   readonly x?: number;
   readonly y?: number;
+  /** Opens in the middle of the screen rather than beside the newest window. */
+  readonly centered?: boolean;
   readonly minWidth?: number;
   readonly minHeight?: number;
   readonly resizable?: boolean;

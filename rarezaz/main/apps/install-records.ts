@@ -99,6 +99,13 @@ function decode(name: string): string {
 
 const text = z.string();
 
+export const BoundsSchema: z.ZodType<Bounds> = z.object({
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+});
+
 /**
  * Reads and writes records, so that nothing is written that could not be read. What came from a service or a package
  * falls back to "unknown": an odd value there must not cost the app its record. Newer hosts may have added fields.
@@ -119,5 +126,5 @@ const RecordSchema: z.ZodType<InstallRecord> = z.looseObject({
   updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullable().catch(null),
   launcher: lenient(z.object({ path: text, name: text })),
   launchAtLogin: lenient(z.boolean()),
-  windowBounds: lenient(z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() })),
+  windowBounds: lenient(BoundsSchema),
 });

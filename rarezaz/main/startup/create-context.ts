@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { nameSessionIfUnlocked } from '#modules/apps/sessions/session-names.ts';
 import { loadSessionForViewer } from '#modules/apps/sessions/session-store.ts';
 import { installRarezazHost } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
@@ -53,7 +54,7 @@ export function createContext(
     windowMenu: source => buildAppWindowMenu(context, source),
   });
   const onFocus = () => integration.restoreHostMenu();
-  const launchpad = new Launchpad(shell, linkRule, onFocus);
+  const launchpad = new Launchpad(shell, linkRule, join(runtime.dataDir, 'launchpad.json'), onFocus);
   const broadcast = broadcastToAll(shell);
   const title = makeT(locale)('rarezaz.updater.window.title');
   const updateWindow = new UpdateWindow({ shell, linkRule, title, onFocus });

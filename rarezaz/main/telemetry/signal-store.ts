@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { DAY_MS } from '#base/durations.ts';
 import { fieldAt } from '#base/records.ts';
-import { readJsonFile, replaceFile } from './json-file.ts';
+import { readJsonFile, replaceFile } from '../json-file.ts';
 
 const MAX_QUEUED_SIGNALS = 1000;
 const MAX_SIGNAL_AGE_MS = 30 * DAY_MS;

@@ -7,8 +7,8 @@ import { isPlainRecord } from '#base/records.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
+import { readJsonFile, replaceFile } from '../json-file.ts';
 import { defaultParameters, type SignalSource } from './default-parameters.ts';
-import { readJsonFile, replaceFile } from './json-file.ts';
 import { DurableSignalStore } from './signal-store.ts';
 import { type SignalParameters, TelemetryClient } from './telemetry-client.ts';
 

@@ -45,6 +45,7 @@ export class UpdateWindow {
       width: 460,
       height: 180,
       sizeOfPage: true,
+      centered: true,
       resizable: false,
       minimizable: false,
       maximizable: false,

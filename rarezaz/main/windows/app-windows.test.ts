@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
@@ -6,6 +8,7 @@ import { deviceViewer } from '#test/support/data/viewers.ts';
 import { AppSessions } from '../apps/app-sessions.ts';
 import { AppStore } from '../apps/apps.ts';
 import { AppWindows } from './app-windows.ts';
+import { Launchpad } from './launchpad.ts';
 import { PageAccess } from './page-access.ts';
 
 let data: ReturnType<typeof openPlatformData>;
@@ -95,7 +98,7 @@ test('documents mode opens a window per session; a multi-instance app opens one 
   await vi.waitFor(() => expect(shell.allWindows.length).toBe(2));
 });
 
-test('restores the saved bounds if they are still on a screen', async () => {
+test('restores the saved bounds unless the app declines', async () => {
   await install({ window: { initial: { w: 900, h: 600 } } });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const write = vi.spyOn(apps, 'setWindowBounds');
@@ -114,12 +117,26 @@ test('restores the saved bounds if they are still on a screen', async () => {
     return (await open()).options;
   };
   expect(await reopen()).toMatchObject(bounds);
-  apps.setWindowBounds('a:1', { ...bounds, x: 5000 });
-  expect(await reopen()).toMatchObject({ width: 900, height: 600 });
-  expect(await reopen()).not.toHaveProperty('x');
   await install({ window: { remember: false } });
   apps.setWindowBounds('a:1', bounds);
   expect(await reopen()).toMatchObject({ width: 1000, height: 700 });
+  expect(await reopen()).not.toHaveProperty('x');
+});
+
+test('the launchpad opens where it was, not where an app was', async () => {
+  await install();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const file = join(data.folder, 'launchpad.json');
+  const openLaunchpad = () => new Launchpad(shell, { onLink() {} }, file, () => {}).open() as RecordingWindow;
+  const first = openLaunchpad();
+  expect(first.options).toMatchObject({ width: 1200, height: 800 });
+  const bounds = { x: 10, y: 20, width: 800, height: 500 };
+  first.moveTo(bounds);
+  (await open()).moveTo({ ...bounds, x: 300 });
+  vi.advanceTimersByTime(400);
+  expect(openLaunchpad().options).toMatchObject(bounds);
+  writeFileSync(file, '{"x": "left"}');
+  expect(openLaunchpad().options).toMatchObject({ width: 1200, height: 800 });
 });
 
 test('failing to save the bounds is not fatal', async () => {

@@ -1,11 +1,11 @@
 import { Emitter } from '#base/emitter.ts';
 import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
-import type { Bounds, DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppSessions } from '../apps/app-sessions.ts';
 import type { AppStore } from '../apps/apps.ts';
-import { inBackground } from '../background.ts';
 import type { PageAccess } from './page-access.ts';
 import { navigate } from './page-events.ts';
+import { rememberBounds } from './remember-bounds.ts';
 import { bringToFront, createAppWindow, type LinkRule } from './windows.ts';
 
 export interface AppWindowsOptions {
@@ -17,9 +17,6 @@ export interface AppWindowsOptions {
   /** The service's origin, where web apps are opened. */
   readonly cloudUrl: string;
 }
-
-/** Dragging fires many events, so saving the bounds is debounced. */
-const SAVE_BOUNDS_DEBOUNCE_MS = 400;
 
 interface AppWindowsEvents {
   /** A window opened or closed. */
@@ -56,7 +53,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const perSession = mode === 'documents';
     const perOpening = !perSession && rarezaz?.singleInstance === false;
     const remembersBounds = rarezaz?.window?.remember !== false;
-    const bounds = remembersBounds && !perSession ? await this.#lastBounds(appId) : null;
+    const bounds = remembersBounds && !perSession ? apps.windowBounds(appId) : null;
     const route = `/app/${encodeURIComponent(appId)}/s/${encodeURIComponent(session)}`;
 
     // No `await` from here on, so that concurrent calls share one window.
@@ -69,7 +66,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     }
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
-    if (remembersBounds) this.#rememberBounds(appId, window);
+    if (remembersBounds) rememberBounds(window, bounds => apps.setWindowBounds(appId, bounds));
     this.integration?.attach(window, appId, session);
     this.emit('changed');
     this.emit('opened', appId, mode);
@@ -111,35 +108,9 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
       this.emit('changed');
     });
   }
-
-  /** Null if the saved bounds are off every current screen. */
-  async #lastBounds(appId: string): Promise<Bounds | null> {
-    const bounds = this.#options.apps.windowBounds(appId);
-    if (!bounds) return null;
-    const screens = await this.#options.shell.screens();
-    return screens.length === 0 || screens.some(screen => overlap(screen, bounds)) ? bounds : null;
-  }
-
-  #rememberBounds(appId: string, window: ShellWindow): void {
-    let timer: NodeJS.Timeout | undefined;
-    const restart = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => inBackground('windows', this.#saveBounds(appId, window)), SAVE_BOUNDS_DEBOUNCE_MS);
-    };
-    window.on('move', restart);
-    window.on('resize', restart);
-  }
-
-  async #saveBounds(appId: string, window: ShellWindow): Promise<void> {
-    if (window.isDestroyed || window.isMinimized || window.isFullScreen) return;
-    this.#options.apps.setWindowBounds(appId, window.bounds);
-  }
 }
 
 /**
  * Keys a window by app, plus session or window id if it can have several. JSON, because ids may contain any character.
  */
 const keyOf = (appId: string, part?: string | number): string => JSON.stringify([appId, part]);
-
-const overlap = (a: Bounds, b: Bounds): boolean =>
-  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;

@@ -1,17 +1,22 @@
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { BoundsSchema } from '../apps/install-records.ts';
+import { readJsonFile, replaceFile } from '../json-file.ts';
 import { navigate } from './page-events.ts';
+import { rememberBounds } from './remember-bounds.ts';
 import { bringToFront, createMainWindow, type LinkRule } from './windows.ts';
 
 /** The single home window, which lists the apps. */
 export class Launchpad {
   readonly #shell: DesktopShell;
   readonly #linkRule: LinkRule;
+  readonly #boundsFile: string;
   readonly #onFocus: () => void;
   #window: ShellWindow | undefined;
 
-  constructor(shell: DesktopShell, linkRule: LinkRule, onFocus: () => void) {
+  constructor(shell: DesktopShell, linkRule: LinkRule, boundsFile: string, onFocus: () => void) {
     this.#shell = shell;
     this.#linkRule = linkRule;
+    this.#boundsFile = boundsFile;
     this.#onFocus = onFocus;
   }
 
@@ -23,7 +28,9 @@ export class Launchpad {
       if (route !== undefined) navigate(existing.page, route);
       return existing;
     }
-    const window = createMainWindow(this.#shell, this.#linkRule, route);
+    const { data: lastBounds } = BoundsSchema.safeParse(readJsonFile(this.#boundsFile));
+    const window = createMainWindow(this.#shell, this.#linkRule, route, lastBounds);
+    rememberBounds(window, bounds => replaceFile(this.#boundsFile, JSON.stringify(bounds)));
     window.on('focus', this.#onFocus);
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined;

@@ -28,13 +28,15 @@ export function bringToFront(window: ShellWindow): void {
   window.focus();
 }
 
-export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string): ShellWindow {
+/** `bounds` are the saved ones. */
+export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string, bounds?: Bounds): ShellWindow {
   return shell.createWindow({
     ...rule,
     ...(route !== undefined && { route }),
     title: PRODUCT_NAME,
     width: 1200,
     height: 800,
+    ...bounds,
     minWidth: 720,
     minHeight: 480,
     ...(shell.platform === 'darwin' && { titleBar: 'hidden-inset', controlsPosition: { x: 14, y: 14 } }),

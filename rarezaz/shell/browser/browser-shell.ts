@@ -6,7 +6,6 @@ import { withTimeout } from '#base/with-timeout.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
 import { DesktopServices } from '../dbus/desktop-services.ts';
 import type {
-  Bounds,
   CallHandler,
   DesktopShell,
   FileType,
@@ -274,11 +273,6 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   windowOfPage(page: ShellPage): BrowserWindow | undefined {
     return this.allWindows.find(window => window.page === page);
-  }
-
-  async screens(): Promise<readonly Bounds[]> {
-    // Fails only when the browser has exited, which is reported on its own.
-    return (await this.#browser?.screens().catch(() => undefined)) ?? [];
   }
 
   handle(channel: string, handler: CallHandler): void {

@@ -18,18 +18,12 @@ import type { X11Frame } from '../x11/frames.ts';
 import type { RenderedMenu } from './menu-entries.ts';
 import { PageCalls } from './page-calls.ts';
 import type { PageScripts } from './page-scripts.ts';
+import type { Placement } from './placement.ts';
 import type { ExecutionContext, FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
 import { WindowMenus } from './window-menus.ts';
 
 let lastId = 0;
-
-export interface Placement {
-  readonly width: number;
-  readonly height: number;
-  readonly left?: number;
-  readonly top?: number;
-}
 
 /** What a window needs from its browser. */
 export interface WindowHost {

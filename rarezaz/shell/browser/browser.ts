@@ -4,7 +4,7 @@ import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { WindowOwner, X11Frame, X11Frames } from '../x11/frames.ts';
-import { BrowserWindow, type Placement, type WindowHost } from './browser-window.ts';
+import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
 import {
@@ -16,6 +16,7 @@ import {
   WINDOW_INSTANCE,
 } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
+import { type Placement, placeWindow } from './placement.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { RequestInterceptor } from './request-interceptor.ts';
 import { Session } from './session.ts';
@@ -34,9 +35,6 @@ export interface BrowserOwner {
 
 /** Minimum interval between reloads after a crash, to avoid a crash loop. */
 const RELOAD_INTERVAL_MS = 60_000;
-
-/** Keeps the title bar of the window below visible. */
-const CASCADE_OFFSET = 28;
 
 const OPEN_TIMEOUT_MS = 20_000;
 /** A window that waits for its page's title or first paint is shown after this time anyway. */
@@ -144,11 +142,7 @@ export class Browser implements WindowHost {
     this.#openQueue = this.#openQueue.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
   }
 
-  async screens(): Promise<readonly Bounds[]> {
-    return (await this.#screens()).map(({ left: x, top: y, width, height }) => ({ x, y, width, height }));
-  }
-
-  async #screens(): Promise<readonly ScreenInfo[]> {
+  async #screens(): Promise<readonly (Bounds & Pick<ScreenInfo, 'devicePixelRatio'>)[]> {
     const { sessionId } = await this.send<{ sessionId: string }>('Target.attachToBrowserTarget', {});
     const { screenInfos } = await this.#connection.send<{ screenInfos: ScreenInfo[] }>(
       'Emulation.getScreenInfos',
@@ -157,7 +151,7 @@ export class Browser implements WindowHost {
     );
     // Nothing depends on the detach.
     void this.send('Target.detachFromTarget', { sessionId }).catch(() => {});
-    return screenInfos;
+    return screenInfos.map(({ left: x, top: y, ...rest }) => ({ x, y, ...rest }));
   }
 
   open(options: WindowOptions): BrowserWindow {
@@ -169,24 +163,11 @@ export class Browser implements WindowHost {
     return window;
   }
 
-  /** Without a requested position, cascades from the newest window so as not to cover it exactly. */
-  async #placementFor(window: BrowserWindow): Promise<Placement> {
-    const { x, y, width, height } = window.options;
-    if (x !== undefined && y !== undefined) return { width, height, left: x, top: y };
-    const newest = this.windows.findLast(each => each.isPlaced);
-    if (!newest) return { width, height };
-    const left = newest.bounds.x + CASCADE_OFFSET;
-    const top = newest.bounds.y + CASCADE_OFFSET;
-    // Without screen information, the window manager places the window.
-    const screens = await this.screens().catch(() => []);
-    const fits = screens.some(
-      screen => left + width <= screen.x + screen.width && top + height <= screen.y + screen.height,
-    );
-    return fits ? { width, height, left, top } : { width, height };
-  }
-
   async #open(window: BrowserWindow): Promise<void> {
-    const placement = await this.#placementFor(window);
+    // Fails only when the browser has exited, which is reported on its own.
+    const screens = await this.#screens().catch(() => []);
+    const newest = this.windows.findLast(each => each.isPlaced);
+    const placement = placeWindow(window.options, newest?.bounds, screens);
     const release = await this.#holdBack(window);
     try {
       await this.#createPage(window, placement)

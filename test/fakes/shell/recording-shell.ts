@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { Emitter } from '#base/emitter.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import type {
-  Bounds,
   CallHandler,
   DesktopNotification,
   DesktopShell,
@@ -240,10 +239,6 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
 
   windowOfPage(page: ShellPage): RecordingWindow | undefined {
     return this.allWindows.find(window => window.page === page);
-  }
-
-  async screens(): Promise<readonly Bounds[]> {
-    return [{ x: 0, y: 0, width: 1920, height: 1080 }];
   }
 
   handle(channel: string, handler: CallHandler): void {

@@ -1,5 +1,5 @@
-// Analytics reads and writes its two small files synchronously: an opt-out can't race with a signal that is being
-// queued, and a quit never cuts a write short.
+// Small files are read and written synchronously: changes can't race with each other, and a quit never cuts a write
+// short.
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 
 /** Undefined if the file is missing or damaged. */
