@@ -64,7 +64,8 @@ export function useLauncherActions(platformKey: PlatformKey, setRoute: SetRoute)
         const name = appId.replace(/\s+/g, ' ').slice(0, MAX_SHOWN_ID_LENGTH);
         let route = '/';
         try {
-          if (!(await confirm(t('installLinkConfirm', { name }), { action: t('install') }))) return;
+          if (!(await confirm(t('installLinkConfirm', { name }), { action: t('install'), isUnrequested: true })))
+            return;
           const result = await installFromCloud(appId, 'latest');
           if (result.ok) route = appRoute(result.app.id);
         } finally {

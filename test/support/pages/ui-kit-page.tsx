@@ -57,6 +57,7 @@ function Controls(): ReactNode {
         ]}
       />
       <ShellButton onClick={async () => seen.push(await confirm('Sure?'))}>Confirm</ShellButton>
+      <ShellButton onClick={async () => seen.push(await confirm('Gone?', { isDangerous: true }))}>Delete</ShellButton>
       <ShellButton onClick={async () => seen.push(await askForText('Name:', 'Ada'))}>Ask</ShellButton>
       <ShellButton disabled={isSaving} onClick={save}>
         Save

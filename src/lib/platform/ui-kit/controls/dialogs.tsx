@@ -13,8 +13,10 @@ export interface Dialogs {
 export interface ConfirmOptions {
   /** Label of the confirm button. Defaults to "OK". */
   readonly action?: string | undefined;
-  /** Styles the confirm button as destructive. */
+  /** Styles the confirm button as destructive, and puts the focus on Cancel. */
   readonly isDangerous?: boolean | undefined;
+  /** The user may not have asked for this, so a stray Enter must not confirm it. */
+  readonly isUnrequested?: boolean | undefined;
 }
 
 interface Question extends ConfirmOptions {
@@ -67,22 +69,32 @@ export function DialogHost({ children }: { readonly children: ReactNode }): Reac
 
 const BUTTON = 'h-8 cursor-default rounded-full border px-4 font-semibold text-[13px]';
 
-function QuestionDialog({ message, initialText, action, isDangerous, answer }: Question): ReactNode {
+function QuestionDialog(question: Question): ReactNode {
+  const { message, initialText, action, isDangerous, isUnrequested, answer } = question;
   const t = useTranslations();
   const messageId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
   const text = useRef<HTMLInputElement>(null);
+  const defaultButton = useRef<HTMLButtonElement>(null);
+  const startsOnCancel = isDangerous || isUnrequested;
   useEffect(() => {
     dialog.current?.showModal();
-    text.current?.select();
+    if (text.current) return text.current.select();
+    // After a mouse click, `showModal` focuses the first button without a ring, and a second `focus` adds none.
+    defaultButton.current?.blur();
+    defaultButton.current?.focus({ focusVisible: true });
   }, []);
   return (
     <dialog
       ref={dialog}
       aria-labelledby={messageId}
       className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-shell-surface p-5 text-shell-fg shadow-2xl backdrop:bg-black/30"
-      // Keeps keys from the page behind: an app's Escape binding would close its own modal instead of this dialog.
-      onKeyDown={event => event.stopPropagation()}
+      onKeyDown={event => {
+        // Keeps keys from the page behind: an app's Escape binding would close its own modal instead of this dialog.
+        event.stopPropagation();
+        // The Enter that opened the dialog may still be held.
+        if (event.repeat && event.key === 'Enter') event.preventDefault();
+      }}
       onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}
     >
       <form method="dialog" className="flex flex-col gap-4">
@@ -98,10 +110,16 @@ function QuestionDialog({ message, initialText, action, isDangerous, answer }: Q
           />
         )}
         <div className="flex justify-end gap-2">
-          <button type="button" className={`${BUTTON} hover:bg-shell-fg/5`} onClick={() => dialog.current?.close()}>
+          <button
+            ref={startsOnCancel ? defaultButton : undefined}
+            type="button"
+            className={`${BUTTON} hover:bg-shell-fg/5`}
+            onClick={() => dialog.current?.close()}
+          >
             {t('common.cancel')}
           </button>
           <button
+            ref={startsOnCancel ? undefined : defaultButton}
             type="submit"
             value="yes"
             className={`${BUTTON} border-transparent text-shell-surface hover:opacity-90 ${isDangerous ? 'bg-shell-danger' : 'bg-shell-fg'}`}

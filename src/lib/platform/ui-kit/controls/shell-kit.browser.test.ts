@@ -77,6 +77,25 @@ test('confirm and askForText resolve with the answer, or with false and null on 
   expect(await focused()).toBe('Ask');
 });
 
+test('Enter does what a dialog asks for, unless it is dangerous or the key is still held', async () => {
+  const isFocusVisible = () => opened.page.evaluate(() => document.activeElement?.matches(':focus-visible'));
+  for (const [name, initial] of [
+    ['Confirm', 'OK'],
+    ['Delete', 'Cancel'],
+  ] as const) {
+    await button(name).click();
+    expect([await focused(), await isFocusVisible()]).toEqual([initial, true]);
+    await press('Enter');
+  }
+  await expect.poll(seen).toEqual([true, false]);
+  await button('Confirm').focus();
+  await opened.page.keyboard.down('Enter');
+  await opened.page.keyboard.down('Enter');
+  expect(await focused()).toBe('OK');
+  await opened.page.keyboard.up('Enter');
+  await press('Escape');
+});
+
 test('a button that its own click disables keeps the focus until the user moves on', async () => {
   await button('Save').focus();
   await press('Enter', 'Enter');
