@@ -9,7 +9,7 @@ import { parsePackageBytes } from '#rarezaz/main/apps/packages.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { chooseCloudUrl } from './cloud-url.ts';
 import { DemoService } from './demo-service.ts';
-import { publishExamples } from './examples.ts';
+import { Examples } from './examples.ts';
 import { loadSigningKey, PackageSigner } from './package-signer.ts';
 import { ServiceState } from './service-state.ts';
 
@@ -73,7 +73,7 @@ describe('examples', () => {
 
   test('the bundled ones are all valid and run on this host', async () => {
     const warn = vi.spyOn(console, 'warn');
-    await publishExamples(service);
+    await new Examples(service).publish();
     expect(warn).not.toHaveBeenCalled();
     expect([...service.apps.keys()]).toEqual(expect.arrayContaining(['invoice-book', 'reading-list']));
     for (const { spec } of service.apps.values()) expect(checkSpecAgainstHost(spec).report.missing).toEqual([]);
@@ -85,7 +85,7 @@ describe('examples', () => {
     write('c.json', `\uFEFF${JSON.stringify(appSpec())}`);
     write('d.json', appSpec());
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    await publishExamples(service, folder);
+    await new Examples(service, folder).publish();
     expect([...service.apps.keys()]).toEqual(['app']);
     expect(warn.mock.calls).toEqual([
       [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
@@ -94,10 +94,23 @@ describe('examples', () => {
     ]);
   });
 
+  test('an edited file is published again, and one that the Builder has changed is left alone', async () => {
+    write('a.json', appSpec());
+    write('b.json', appSpec({ meta: { id: 'built', name: 'Built' } }));
+    const examples = new Examples(service, folder);
+    await examples.publish();
+    const built = service.apps.get('built');
+    const before = service.apps.get('app')?.published?.versionId;
+    write('a.json', appSpec({ meta: { id: 'app', name: 'New name' } }));
+    await examples.publish();
+    expect(service.apps.get('app')?.published?.versionId).not.toBe(before);
+    expect(service.apps.get('built')).toBe(built);
+  });
+
   test('the version id follows the content of the document and its assets', async () => {
     async function versionId() {
       const state = new ServiceState({});
-      await publishExamples(state, folder);
+      await new Examples(state, folder).publish();
       return state.apps.get('app')?.published?.versionId;
     }
     write('a.json', appSpec());

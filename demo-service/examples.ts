@@ -3,34 +3,49 @@ import { basename, join } from 'node:path';
 import { errorMessage } from '#base/error-message.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { mimeTypeOf } from '#rarezaz/main/apps/packages.ts';
-import type { ServiceFile, ServiceState } from './service-state.ts';
+import { draftVersionId, type ServiceFile, type ServiceState } from './service-state.ts';
 
 const EXAMPLES_FOLDER = join(import.meta.dirname, '..', 'examples');
 
-/**
- * Publishes every `<name>.json` in the folder, with the files in `<name>/` as its assets. An invalid document is
- * reported in one line and skipped.
- */
-export async function publishExamples(service: ServiceState, folder = EXAMPLES_FOLDER): Promise<void> {
-  for (const name of await listFiles(folder)) {
-    if (!name.endsWith('.json')) continue;
-    try {
-      await publishExample(service, join(folder, name));
-    } catch (error) {
-      console.warn(`Skipped ${basename(folder)}/${name}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
+/** A folder of documents for the service: each `<name>.json`, with the files in `<name>/` as its assets. */
+export class Examples {
+  readonly #service: ServiceState;
+  readonly #folder: string;
+  /** The version that was last published of each file, by app id. The app itself may have been edited since. */
+  readonly #versions = new Map<string, string>();
+
+  constructor(service: ServiceState, folder = EXAMPLES_FOLDER) {
+    this.#service = service;
+    this.#folder = folder;
+  }
+
+  /** Publishes new and edited documents. An invalid one is reported in one line and skipped. */
+  async publish(): Promise<void> {
+    const found = new Set<string>();
+    for (const name of await listFiles(this.#folder)) {
+      if (!name.endsWith('.json')) continue;
+      try {
+        await this.#publish(join(this.#folder, name), found);
+      } catch (error) {
+        console.warn(`Skipped ${basename(this.#folder)}/${name}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
+      }
     }
   }
-}
 
-async function publishExample(service: ServiceState, path: string): Promise<void> {
-  // TextDecoder drops the byte order mark that some editors write.
-  const document = JSON.parse(new TextDecoder().decode(await readFile(path)));
-  const parsed = AppSpecSchema.safeParse(document);
-  if (!parsed.success) throw parsed.error;
-  const { id } = parsed.data.meta;
-  if (service.apps.has(id)) throw new Error(`meta.id: another document already has the id "${id}"`);
-  const assets = await readAssets(path.slice(0, -'.json'.length));
-  service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
+  async #publish(path: string, found: Set<string>): Promise<void> {
+    // TextDecoder drops the byte order mark that some editors write.
+    const document = JSON.parse(new TextDecoder().decode(await readFile(path)));
+    const parsed = AppSpecSchema.safeParse(document);
+    if (!parsed.success) throw parsed.error;
+    const { id } = parsed.data.meta;
+    if (found.has(id)) throw new Error(`meta.id: another document already has the id "${id}"`);
+    found.add(id);
+    const assets = await readAssets(path.slice(0, -'.json'.length));
+    const version = draftVersionId({ spec: document, assets });
+    if (this.#versions.get(id) === version) return;
+    this.#versions.set(id, version);
+    this.#service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
+  }
 }
 
 async function readAssets(folder: string): Promise<Map<string, ServiceFile>> {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { CloudAddress } from '#rarezaz/main/cloud/cloud.ts';
 import { DemoService } from './demo-service.ts';
-import { publishExamples } from './examples.ts';
+import { Examples } from './examples.ts';
 import { loadSigningKey } from './package-signer.ts';
 
 /** Starts a demo service that holds the examples and lives as long as this process. */
@@ -12,8 +12,9 @@ export async function runDemo(userData: string): Promise<CloudAddress> {
     scripts,
     signingKey: await loadSigningKey(join(userData, 'demo-signing-key.pem')),
   });
-  await Promise.all([service.listen(), publishExamples(service, KIVO_EXAMPLES_DIR || undefined)]);
+  const examples = new Examples(service, KIVO_EXAMPLES_DIR || undefined);
+  await Promise.all([service.listen(), examples.publish()]);
   const ai = scripts ? 'scripted AI' : 'no AI';
   console.log(`Signed in to the demo service at ${service.url} (${ai}). Set KIVO_CLOUD_URL to use a real one.`);
-  return { baseUrl: service.url, token: service.issueToken() };
+  return { baseUrl: service.url, token: service.issueToken(), refresh: () => examples.publish() };
 }

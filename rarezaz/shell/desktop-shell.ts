@@ -121,6 +121,8 @@ export interface ShellEvents {
   /** The shell keeps running without windows; the listener decides whether to quit. */
   'all-windows-closed': [];
   'page-process-ended': [end: ProcessEnd & { readonly page: ShellPage }];
+  /** A page logged a warning or an error, or threw one. */
+  'page-complaint': [page: ShellPage, text: string];
   'child-process-ended': [
     end: ProcessEnd & { readonly type: string; readonly serviceName?: string; readonly name?: string },
   ];

@@ -69,14 +69,20 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await image.scrollIntoViewIfNeeded();
   await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(7);
 
+  // Started again while it runs, the host offers later edits too.
+  writeExample('Third edition');
+  expect(await host.startSecond()).toBe('Kivo Rarezaz is already running.\n');
+  await button(launchpad, 'Update').click();
+  await launchpad.getByText('Up to date with the cloud').waitFor();
+
   await button(launchpad, 'More').click();
   await launchpad.getByRole('menuitem', { name: 'Remove', exact: true }).click();
   await launchpad.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
   await launchpad.getByText('Cloud only').waitFor();
   await expect.poll(() => app.isClosed()).toBe(true);
 
-  // A file manager opens the package of the previous run. That start announces no service of its own.
-  expect(await host.startSecond(pathToFileURL(packageFile).href)).toBe('');
+  // A file manager opens the package of the previous run.
+  await host.startSecond(pathToFileURL(packageFile).href);
   app = await host.window(APP);
   await app.getByAltText('First edition').waitFor();
   await app.getByText('Up next').click();

@@ -12,6 +12,8 @@ export interface CloudAddress {
   readonly baseUrl: string;
   /** Signs in for this run only. */
   readonly token?: string;
+  /** Called when the program is started again, before the host looks for updates. */
+  readonly refresh?: () => Promise<void>;
 }
 
 /** Starts restoring the device token from the credential store. With `sessionToken`, that store is never used. */

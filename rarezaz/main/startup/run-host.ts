@@ -1,4 +1,4 @@
-import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
+import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import { endFailedStart, inFolder } from './failed-start.ts';
@@ -8,7 +8,9 @@ import type { StartOptions } from './start-host.ts';
 /** Runs the host. If one is already running, forwards the command line to it and exits. */
 export async function runHost(shell: DesktopShell, options: StartOptions = {}): Promise<void> {
   const hasStarted = await start(shell, options).catch(error => endFailedStart(shell, error, options.isSmoke === true));
-  if (!hasStarted) shell.exit(0);
+  if (hasStarted) return;
+  console.log(`${PRODUCT_NAME} is already running.`);
+  shell.exit(0);
 }
 
 async function start(shell: DesktopShell, options: StartOptions): Promise<boolean> {

@@ -28,8 +28,9 @@ export async function startHost(
   launchRequests: LaunchRequests,
   { devServer, connect, isSmoke = false }: StartOptions = {},
 ): Promise<void> {
-  const { context, assets } = await openServices(shell, await connect?.());
-  const { apps, cloud, windows, launchpad, updater, telemetry, broadcast } = context;
+  const address = await connect?.();
+  const { context, assets } = await openServices(shell, address);
+  const { apps, cloud, windows, launchpad, updater, telemetry } = context;
   // An unpackaged host would show Node's icon.
   if (shell.platform === 'darwin' && !shell.isPackaged) shell.dock?.setIcon(shell.iconPath);
   const launchHandler = new LaunchHandler(context);
@@ -37,6 +38,7 @@ export async function startHost(
   // No `await` before `begin()`: launch requests would be lost or handled twice.
   watchService(context);
   watchProcesses(context);
+  if (!shell.isPackaged) printComplaints(context);
   shell.handleScheme(ASSET_PROTOCOL, assets);
   installContentSecurityPolicy(shell, cloud.baseUrl, devServer);
   registerIpc(context);
@@ -55,10 +57,8 @@ export async function startHost(
   const startedAtLogin = await wasStartedAtLogin(shell);
   if (!isSmoke) {
     if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) inBackground('login item', windows.open(appId));
-    inBackground(
-      'reconcile',
-      cloud.tokenLoaded.then(() => reconcileInstalledApps(apps, cloud)).then(() => broadcast('apps:changed')),
-    );
+    inBackground('reconcile', checkInstalledApps(context));
+    shell.on('second-start', () => inBackground('reconcile', checkInstalledApps(context, address)));
   }
   updater.start();
   const startMode = startedAtLogin ? 'loginItem' : firstApp === undefined ? 'launchpad' : 'app';
@@ -95,10 +95,29 @@ function watchProcesses({ shell, telemetry }: HostContext): void {
   });
 }
 
+/** Shows the authors of documents what is wrong with them, where they started the host. Each complaint is printed once. */
+function printComplaints({ shell, access }: HostContext): void {
+  const printed = new Set<string>();
+  shell.on('page-complaint', (page, text) => {
+    const appId = access.appOf(page);
+    const line = `[app ${appId}] ${text}`;
+    if (appId === undefined || printed.has(line)) return;
+    printed.add(line);
+    console.warn(line);
+  });
+}
+
 function installApplicationMenu(context: HostContext): void {
   const t = makeT(context.locale);
   context.shell.menus?.setStandardLabels(name => t(`rarezaz.menu.standard.${name}`));
   context.shell.menus?.setApplicationMenu(buildAppMenu(context));
+}
+
+/** Looks for updates and revocations. */
+async function checkInstalledApps({ apps, cloud, broadcast }: HostContext, address?: CloudAddress): Promise<void> {
+  await Promise.all([cloud.tokenLoaded, address?.refresh?.()]);
+  await reconcileInstalledApps(apps, cloud);
+  broadcast('apps:changed');
 }
 
 /** Registers the quit and reactivation handlers. */

@@ -171,6 +171,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
       },
       pageEnded: ({ page }, end) => this.emit('page-process-ended', { ...end, page }),
+      pageComplained: ({ page }, text) => this.emit('page-complaint', page, text),
       darkModeChanged: setDarkMode,
       setProgress: fraction => this.#services?.setProgress(fraction),
       exitedUnexpectedly: () => {

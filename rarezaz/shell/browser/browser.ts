@@ -27,6 +27,8 @@ export interface BrowserOwner {
   call(window: BrowserWindow, channel: string, request: unknown): Promise<unknown>;
   windowClosed(window: BrowserWindow): void;
   pageEnded(window: BrowserWindow, end: ProcessEnd): void;
+  /** A host page logged a warning or an error, or threw one. */
+  pageComplained(window: BrowserWindow, text: string): void;
   darkModeChanged(isDark: boolean): void;
   setProgress(fraction: number | undefined): void;
   /** The browser exited unexpectedly. */
@@ -243,6 +245,13 @@ export class Browser implements WindowHost {
     'Runtime.executionContextDestroyed': ({ executionContextId }, sessionId) =>
       void this.#sessions.get(sessionId)?.session.contexts.delete(executionContextId),
     'Runtime.executionContextsCleared': (_params, sessionId) => this.#sessions.get(sessionId)?.session.contexts.clear(),
+    'Runtime.consoleAPICalled': ({ type, args, executionContextId }, sessionId) => {
+      if (type !== 'warning' && type !== 'error') return;
+      const text = args.map(({ value, description }) => description ?? String(value)).join(' ');
+      this.#onComplaint(sessionId, executionContextId, text);
+    },
+    'Runtime.exceptionThrown': ({ exceptionDetails: { text, exception, executionContextId } }, sessionId) =>
+      this.#onComplaint(sessionId, executionContextId, exception?.description ?? text),
     'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
       const { session, window } = this.#sessions.get(sessionId) ?? {};
       if (!session || !window) return;
@@ -266,6 +275,12 @@ export class Browser implements WindowHost {
       if (userGesture && /^https?:/.test(url)) this.#sessions.get(sessionId)?.window?.reportLink(url);
     },
   };
+
+  #onComplaint(sessionId: string, contextId: number | undefined, text: string): void {
+    const { session, window } = this.#sessions.get(sessionId) ?? {};
+    const context = session && window?.mainContext(session);
+    if (window && context && context.id === contextId) this.#owner.pageComplained(window, text);
+  }
 
   #onAttached(sessionId: string, { type, targetId, url }: TargetInfo, parent: string | undefined): void {
     const session = new Session(this.#connection, sessionId, targetId);

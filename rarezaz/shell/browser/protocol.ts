@@ -59,6 +59,18 @@ export interface ProtocolEvents {
   'Runtime.executionContextCreated': { readonly context: ExecutionContext };
   'Runtime.executionContextDestroyed': { readonly executionContextId: number };
   'Runtime.executionContextsCleared': object;
+  'Runtime.consoleAPICalled': {
+    readonly type: string;
+    readonly args: readonly { readonly value?: unknown; readonly description?: string }[];
+    readonly executionContextId: number;
+  };
+  'Runtime.exceptionThrown': {
+    readonly exceptionDetails: {
+      readonly text: string;
+      readonly exception?: { readonly description?: string };
+      readonly executionContextId?: number;
+    };
+  };
   'Runtime.bindingCalled': { readonly name: string; readonly payload: string; readonly executionContextId: number };
   'Page.loadEventFired': object;
   'Page.windowOpen': { readonly url: string; readonly userGesture: boolean };
