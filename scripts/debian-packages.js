@@ -7,6 +7,8 @@ export const CJK_FONT_PACKAGE = 'fonts-droid-fallback';
 
 export const HOST_PACKAGES = [
   'chromium',
+  // Needed where unprivileged programs can't create user namespaces.
+  'chromium-sandbox',
   // Without it, date fields are always mm/dd/yyyy.
   'chromium-l10n',
   'xdg-utils',

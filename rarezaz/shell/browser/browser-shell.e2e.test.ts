@@ -458,11 +458,18 @@ test('a dev server replaces the host origin in every check', async () => {
   server.close();
 });
 
-test.each(['/bin/false', '/bin/nothing'])('startup fails when the browser does not run: %s', async browser => {
+test('startup fails with the reason why the browser does not run', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-browser-'));
+  const browser = join(folder, 'browser');
+  const missing = headlessShell({}, { browser });
+  await expect(missing.shell.whenReady()).rejects.toThrow(browser);
+  await missing.close();
+  writeFileSync(browser, '#!/bin/sh\necho "No usable sandbox! Install the package." >&2\nexit 1', { mode: 0o755 });
   const broken = headlessShell({}, { browser });
-  await expect(broken.shell.whenReady()).rejects.toThrow(browser);
+  await expect(broken.shell.whenReady()).rejects.toThrow(/No usable sandbox! Install the package\.$/);
   expect(broken.exits).toEqual([]);
   await broken.close();
+  rmSync(folder, { recursive: true });
 });
 
 test('pages keep the desktop locale as windows open, close and reload', async () => {

@@ -184,8 +184,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     if (!isHeadless) this.#warnOfMissingFeatures();
     // Not awaited, since a portal can take long to start. If it fails, the first page reports the colour scheme.
     (this.#services?.prefersDark() ?? systemIsDark()).then(setDarkMode, () => {});
-    await this.#browser.ready().catch(cause => {
-      throw new Error(`The browser that draws the windows does not run: ${path}`, { cause });
+    await this.#browser.ready().catch((cause: Error) => {
+      throw new Error(`The browser that draws the windows does not run: ${path}\n\n${cause.message}`, { cause });
     });
     this.isReady = true;
   }

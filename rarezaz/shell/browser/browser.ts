@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { finished } from 'node:stream/promises';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
@@ -41,6 +42,8 @@ const RELOAD_INTERVAL_MS = 60_000;
 const OPEN_TIMEOUT_MS = 20_000;
 /** A window that waits for its page's title or first paint is shown after this time anyway. */
 const SHOW_TIMEOUT_MS = 5000;
+const MAX_LAST_WORDS = 1000;
+const LAST_WORDS_TIMEOUT_MS = 1000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
 
@@ -60,6 +63,8 @@ export class Browser implements WindowHost {
   /** When each window's page was last reloaded after a crash. */
   readonly #lastReloadAt = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
+  /** The end of what the browser wrote to its standard error. */
+  #lastWords = '';
   #onLastPageClosed = (): void => {};
 
   /** Every page and out-of-process iframe, by session id. */
@@ -82,6 +87,9 @@ export class Browser implements WindowHost {
       ? Promise.resolve(undefined)
       : import('../x11/frames.ts').then(({ X11Frames }) => X11Frames.connect());
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
+    this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#lastWords = (this.#lastWords + text).slice(-MAX_LAST_WORDS);
+    });
     this.#exited = new Promise(resolve => {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
@@ -93,8 +101,24 @@ export class Browser implements WindowHost {
     });
   }
 
-  /** Resolves once windows can be opened. */
+  /** Resolves once windows can be opened. Rejects with the browser's own words if it ends before. */
   async ready(): Promise<void> {
+    try {
+      await this.#setUp();
+    } catch (cause) {
+      // A helper process of the browser may keep the stream open.
+      const { stderr } = this.#process;
+      if (stderr)
+        await withTimeout(
+          LAST_WORDS_TIMEOUT_MS,
+          finished(stderr).catch(() => {}),
+          undefined,
+        );
+      throw new Error(this.#lastWords.trim() || (cause as Error).message, { cause });
+    }
+  }
+
+  async #setUp(): Promise<void> {
     const { origin, usesDevServer, schemes } = this.#urls;
     const patterns = [
       { urlPattern: `${origin}/${usesDevServer ? '~' : ''}*` },

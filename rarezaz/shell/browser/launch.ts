@@ -105,7 +105,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
   }
   return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
     env: utf8Environment(),
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Own process group: Ctrl+C in a terminal should reach only the host, which then shuts down gracefully.
     detached: true,
   });
