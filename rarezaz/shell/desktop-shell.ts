@@ -308,6 +308,8 @@ export interface MessageBoxOptions {
   readonly defaultButton?: number;
   /** The result when the box is dismissed without a choice. */
   readonly cancelButton?: number;
+  /** The window that the box stays in front of. */
+  readonly parent?: ShellWindow;
 }
 
 // Menus

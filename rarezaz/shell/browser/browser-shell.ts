@@ -18,6 +18,7 @@ import type {
   SchemeHandler,
   ShellEvents,
   ShellPage,
+  ShellWindow,
   WindowOptions,
 } from '../desktop-shell.ts';
 import { openCredentialStore } from '../os/credential-store.ts';
@@ -330,14 +331,18 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   async #showFileDialog(options: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
-    const parent = this.allWindows.find(window => window === options.parent)?.frameId;
+    const parent = this.#frameOf(options.parent);
     // Many desktops have no portal; a helper program shows the dialog there.
     const chosen = await this.#services?.showFileDialog(options, parent).catch(() => undefined);
     return chosen ?? showFileDialog(options, parent);
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
-    return showMessageBox(options, this.appName);
+    return showMessageBox(options, this.appName, this.#frameOf(options.parent));
+  }
+
+  #frameOf(parent: ShellWindow | undefined): number | undefined {
+    return this.allWindows.find(window => window === parent)?.frameId;
   }
 
   readonly clipboard = {

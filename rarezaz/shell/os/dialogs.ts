@@ -12,12 +12,14 @@ export async function showFileDialog(dialog: FileDialog, parent?: number): Promi
   const separator = randomUUID();
   const args = fileArguments(dialog, separator);
   const { output } = await show({
-    zenity: ['--file-selection', ...args, ...(parent === undefined ? [] : ['--modal', `--attach=${parent}`])],
+    zenity: ['--file-selection', ...args, ...attachedTo(parent)],
     // yad can't attach to a window, and opens tiny by default.
     yad: ['--file', ...args, '--center', '--on-top', '--width=800', '--height=560'],
   });
   return output.split(separator).filter(Boolean);
 }
+
+const attachedTo = (parent: number | undefined) => (parent === undefined ? [] : ['--modal', `--attach=${parent}`]);
 
 function fileArguments(dialog: FileDialog, separator: string): string[] {
   const { title, filters = [] } = dialog;
@@ -38,21 +40,28 @@ export function filterPatterns({ extensions }: FileFilter): string[] {
   return extensions.map(extension => (extension === '*' ? '*' : `*.${extension.replace(/[a-z]/gi, anyCase)}`));
 }
 
+/** In yad, text wraps only in a resizable window, which is then as tall as if the text were wrapped at every word. */
+const MAX_UNWRAPPED_LENGTH = 80;
+
 /** yad reports a button as the exit code that it was given. */
 const FIRST_BUTTON_CODE = 10;
 
-export async function showMessageBox(box: MessageBoxOptions, title: string): Promise<number> {
+/** Resolves with the index of the chosen button. `parent` is an X11 window id. */
+export async function showMessageBox(box: MessageBoxOptions, title: string, parent?: number): Promise<number> {
   const { kind, message, detail, buttons, defaultButton = 0, cancelButton = defaultButton } = box;
   const text = detail ? `${message}\n\n${detail}` : message;
   const common = ['--no-markup', `--title=${title}`];
+  const needsWrapping = text.split('\n').some(line => line.length > MAX_UNWRAPPED_LENGTH);
   const buttonCodes = buttons.map((_label, index) => FIRST_BUTTON_CODE + index);
   const args = {
     zenity: [
       ...['--question', '--switch', ...common, `--icon-name=dialog-${kind}`, `--text=${text}`],
       ...buttons.map(label => `--extra-button=${label}`),
+      ...attachedTo(parent),
     ],
     yad: [
       ...['--center', '--on-top', '--width=440', '--borders=12', ...common, `--image=dialog-${kind}`],
+      ...(needsWrapping ? [] : ['--fixed']),
       // yad expands backslash escapes in the text.
       `--text=${text.replaceAll('\\', '\\\\')}`,
       ...buttons.map((label, index) => `--button=${label}:${buttonCodes[index]}`),
