@@ -60,7 +60,7 @@ export const LAYERS = {
       'startup',
       'ipc',
       'menus',
-      'install-package-file.ts',
+      'run-install.ts',
       'context.ts',
       'integration',
       'updates',

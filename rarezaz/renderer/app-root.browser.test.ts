@@ -89,6 +89,23 @@ test('the session list keeps keyboard focus after a session is deleted', async (
   await button('Back').click();
 });
 
+test('the result of an install is shown above the current screen, and the launchpad can open the app', async () => {
+  await openApp('trips', appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'Rome' }] } } }));
+  await emit('host:install-result', { ok: false, reason: 'invalid', message: 'not a .kivoapp zip archive' });
+  await text('not a .kivoapp zip archive');
+  await emit('host:install-result', { ok: true, app: { id: 'notes', name: 'Notes', target: 'rarezaz' } });
+  await text('"Notes" is installed.');
+  await text('Rome');
+  expect(await button('Open').count()).toBe(0);
+
+  await button('Back').click();
+  await answer('apps.openWindow', 'The window failed');
+  await button('Open').click();
+  await text('The window failed');
+  expect(await calls('apps.openWindow')).toEqual([['apps.openWindow', { appId: 'notes' }]]);
+  await button('Dismiss').click();
+});
+
 test('the upgrade banner uses the updater, and falls back to the download page', async () => {
   await emit('host:upgrade-required', { minHostVersion: null });
   await text('Kivo Rarezaz needs to be updated before cloud features work again.');

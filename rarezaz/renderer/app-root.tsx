@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react';
 import { lazyModule, useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
 import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import type { HostInfo } from '../shared/api.ts';
+import type { InstallResult } from '../shared/installed-app.ts';
 import { getRarezazBridge, onHostEvent } from '../shared/invoke-host.ts';
 import { hexToHslTriplet } from './appearance/accent-color.ts';
 import { usePreferredShellScheme } from './appearance/use-preferred-shell-scheme.ts';
 import { invalidateCloudMe } from './host/cloud-me.ts';
+import { InstallNotice } from './launchpad/install-notice.tsx';
 import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
 import { screenFor } from './routing/routes.ts';
 import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
@@ -27,6 +29,7 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
     upgradeRequired: host.cloud.upgradeRequired,
     minHostVersion: null as string | null,
   });
+  const [installResult, setInstallResult] = useState<InstallResult | null>(null);
   const scheme = usePreferredShellScheme();
   const isStandalone = getRarezazBridge().isStandalone();
 
@@ -43,6 +46,7 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
   }, [host.accentColor]);
 
   useEffect(() => onHostEvent('host:navigate', event => setRoute(event.route)), [setRoute]);
+  useEffect(() => onHostEvent('host:install-result', setInstallResult), []);
   useEffect(() => onHostEvent('cloud:changed', setCloud), []);
   useEffect(() => onHostEvent('cloud:changed', invalidateCloudMe), []);
   useEffect(
@@ -61,7 +65,14 @@ export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode 
       ) : (
         <DialogHost>
           <UpgradeBanner degradedCount={0} {...upgrade} />
-          <RouteScreen host={host} cloud={cloud} setCloud={setCloud} route={route} setRoute={setRoute} />
+          {installResult && !isStandalone && (
+            <InstallNotice
+              result={installResult}
+              setResult={setInstallResult}
+              canOpen={screenFor(route).kind === 'launcher'}
+            />
+          )}
+          <RouteScreen {...{ host, cloud, setCloud, setInstallResult, route, setRoute }} />
         </DialogHost>
       )}
     </div>
@@ -72,11 +83,12 @@ interface RouteScreenProps {
   readonly host: HostInfo;
   readonly cloud: HostInfo['cloud'];
   readonly setCloud: (cloud: HostInfo['cloud']) => void;
+  readonly setInstallResult: (result: InstallResult | null) => void;
   readonly route: string;
   readonly setRoute: (route: string) => void;
 }
 
-function RouteScreen({ host, cloud, setCloud, route, setRoute }: RouteScreenProps): React.ReactNode {
+function RouteScreen({ host, cloud, setCloud, setInstallResult, route, setRoute }: RouteScreenProps): React.ReactNode {
   const screen = screenFor(route);
   const RunView = useLazyModule(runModule, screen.kind === 'app')?.AppRunView;
   const BuilderView = useLazyModule(builderModule, screen.kind === 'builder')?.BuilderView;
@@ -112,7 +124,7 @@ function RouteScreen({ host, cloud, setCloud, route, setRoute }: RouteScreenProp
           host={host}
           cloud={cloud}
           setCloud={setCloud}
-          pendingInstall={screen.pendingInstall}
+          setInstallResult={setInstallResult}
           setRoute={setRoute}
         />
       );

@@ -18,15 +18,7 @@ import type {
   ListedCloudApp,
   TierAccess,
 } from './cloud.ts';
-import type {
-  AppSource,
-  AppTarget,
-  FailedInstall,
-  InstalledApp,
-  InstallResult,
-  OpenedApp,
-  SessionSummary,
-} from './installed-app.ts';
+import type { AppSource, AppTarget, InstalledApp, InstallResult, OpenedApp, SessionSummary } from './installed-app.ts';
 import type { PopupMenuEntry, RarezazIntegrationModel } from './integration-model.ts';
 import type { StreamFrame, StreamRequest } from './stream-relay.ts';
 import type { UpdateState } from './update-state.ts';
@@ -126,8 +118,8 @@ export interface HostEvents {
   'host:update-state': UpdateState;
   'host:upgrade-required': { readonly minHostVersion: string | null };
   'cloud:changed': CloudStatus;
-  /** A package file opened from the desktop failed to install. */
-  'host:install-result': FailedInstall;
+  /** How an install ended that no page had asked for. The launchpad shows it. */
+  'host:install-result': InstallResult;
   /** Sent only to the window that started the stream. */
   'stream:frame': StreamFrame;
   /** Sent to one window, which should navigate to the route. */

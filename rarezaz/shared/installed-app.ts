@@ -63,6 +63,9 @@ export interface FailedInstall {
   readonly minHostVersion?: string;
 }
 
+/** For an error that the installer didn't foresee. */
+export const installError = ({ message }: Error): FailedInstall => ({ ok: false, reason: 'error', message });
+
 export interface SessionSummary {
   readonly id: string;
   readonly name: string | null;

@@ -11,10 +11,17 @@ import { RunningHost } from '../support/host/running-host.ts';
 import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
 
 const examples = mkdtempSync(join(tmpdir(), 'examples-'));
-const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples }, 'demo-service/start.ts');
+/** Holds a stand-in for the program that shows message boxes. It chooses the last button. */
+const dialogs = mkdtempSync(join(tmpdir(), 'dialogs-'));
+const choose = `printf '%s\\n' "$@" | sed -n 's/^--extra-button=//p' | tail -n 1`;
+writeFileSync(join(dialogs, 'zenity'), `#!/bin/sh\n${choose}\nexit 1\n`, { mode: 0o755 });
+const host = new RunningHost(
+  { KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples, PATH: `${dialogs}:${process.env.PATH}` },
+  'demo-service/start.ts',
+);
 afterAll(async () => {
   await host.remove();
-  rmSync(examples, { recursive: true });
+  for (const folder of [examples, dialogs]) rmSync(folder, { recursive: true });
 });
 
 const APP = /^\/app\/reading-list/;
@@ -81,7 +88,7 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await launchpad.getByText('Cloud only').waitFor();
   await expect.poll(() => app.isClosed()).toBe(true);
 
-  // A file manager opens the package of the previous run.
+  // A file manager opens the package of the previous run, and the user agrees to install it.
   await host.startSecond(pathToFileURL(packageFile).href);
   app = await host.window(APP);
   await app.getByAltText('First edition').waitFor();

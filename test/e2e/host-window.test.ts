@@ -43,7 +43,7 @@ async function openWindow(appId: string): Promise<BrowserWindow> {
 
 beforeAll(async () => {
   service = await CloudService.start();
-  const argv = ['kivo://install/one', 'kivo://install/another', 'broken.kivoapp'];
+  const argv = ['broken.kivoapp'];
   host = headlessShell({}, { pages: { folder: join(import.meta.dirname, '../../dist/pages') }, argv });
   downloads = join(host.folder, 'downloads');
   mkdirSync(downloads);
@@ -64,11 +64,9 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-test('the first page receives every launch request', async () => {
-  await vi.waitFor(async () => {
-    const seen = await run(`return [location.hash, document.querySelector('[role=status]')?.textContent]`);
-    expect(seen).toEqual(['#/install/another', expect.stringMatching(/./)]);
-  });
+test('a launch request that failed while the first page was loading is reported there', async () => {
+  const status = () => run(`return document.querySelector('[role=status]')?.textContent`);
+  await vi.waitFor(async () => expect(await status()).toContain('broken.kivoapp'));
 });
 
 test('a page shows and reads the files of apps, and saves them by a link', async () => {

@@ -19,6 +19,7 @@ import type {
   AppSource,
   AppTarget,
   AvailableUpdate,
+  FailedInstall,
   InstalledApp,
   InstallResult,
 } from '#rarezaz/shared/installed-app.ts';
@@ -53,6 +54,8 @@ export interface RarezazAppMeta {
   readonly name: string;
 }
 
+/** Returns why the app must not be installed, if so. */
+type Approval = (spec: AppSpec) => Promise<FailedInstall | undefined>;
 type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 
@@ -71,6 +74,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
   readonly tenantId: string;
   /** Installs and removals run one at a time, so they can't race for a slug, seed twice or leave half an app. */
   readonly #changes = new TaskQueue();
+  readonly #approvals = new TaskQueue();
   readonly #records: InstallRecords;
   readonly #reserve: DiskReserve;
 
@@ -81,8 +85,11 @@ export class AppStore extends Emitter<AppStoreEvents> {
     this.#reserve = new DiskReserve(dataDir);
   }
 
-  /** Every install goes through here. An incompatible or invalid document is refused before anything is written. */
-  async installSpec(input: InstallSpecInput): Promise<InstallResult> {
+  /**
+   * Every install goes through here. An incompatible or invalid document is refused before anything is written, and so
+   * is a valid one for which `approve` returns a refusal.
+   */
+  async installSpec(input: InstallSpecInput, approve?: Approval): Promise<InstallResult> {
     if (faultyField(input.spec)?.fault === 'too large') {
       const advice = 'Its author can move data and pictures out of its document.';
       return { ok: false, reason: 'invalid', message: `This app is too large to be installed. ${advice}` };
@@ -98,7 +105,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
       return { ...refusal, message };
     }
 
-    return { ok: true, app: await this.#changes.run(() => this.#install(parsed.data, { ...input, requires })) };
+    const install = async (): Promise<InstallResult> => ({
+      ok: true,
+      app: await this.#changes.run(() => this.#install(parsed.data, { ...input, requires })),
+    });
+    // An approval may wait for the user, so it must not hold up other changes. The next one sees what this one installs.
+    return approve ? this.#approvals.run(async () => (await approve(parsed.data)) ?? install()) : install();
   }
 
   async #install(spec: AppSpec, input: CheckedInput): Promise<InstalledApp> {

@@ -9,9 +9,11 @@ import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/servi
 import { dropConnection } from '#test/fakes/cloud-service.ts';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
 import { zipBomb } from '#test/support/zip-bomb.ts';
-import { installFromCloud, installPackage } from './installer.ts';
+import { installFromCloud, installFromLink, installPackage } from './installer.ts';
 
 const MIB = 1024 * 1024;
+/** The buttons of the question before an install. */
+const [CANCEL, AGREE] = [0, 1];
 const VERIFY = '/api/rarezaz/verify';
 const DOWNLOAD = '/api/rarezaz/apps/notes/package';
 
@@ -24,6 +26,7 @@ beforeEach(async () => {
   app = device.service.addApp(notesSpec({ meta: { id: 'notes', name: 'Notes', target: 'rarezaz', rarezaz } }));
   setAsset('logo.svg', 'first');
   packagePath = join(device.data.folder, 'notes.kivoapp');
+  device.shell.answers.messageBox = AGREE;
 });
 afterEach(() => device.close());
 
@@ -154,6 +157,78 @@ describe('a package file', () => {
     vi.spyOn(device.shell, 'showOpenDialog').mockResolvedValueOnce([]).mockResolvedValueOnce([packagePath]);
     expect(await installPackage(device)).toEqual({ ok: false, reason: 'cancelled', message: 'cancelled' });
     expect(await installPackage(device)).toMatchObject({ ok: true });
+  });
+});
+
+describe('the question before an install', () => {
+  const offer = (changes: Partial<PackageContent> & { readonly rarezaz?: object }) => {
+    const { rarezaz, ...content } = changes;
+    const spec = notesSpec({ meta: { id: 'notes', name: 'Notes', target: 'rarezaz', rarezaz } });
+    writeFileSync(packagePath, pack({ spec, author: { userId: 'stranger' }, ...content }));
+  };
+
+  test('is asked for a file and for a link, but not for the launchpad’s own list', async () => {
+    writeFileSync(packagePath, pack());
+    device.service.answerWith(DOWNLOAD, () => new Response(pack()));
+    device.shell.answers.messageBox = CANCEL;
+    const before = device.footprint();
+    const cancelled = { ok: false, reason: 'cancelled', message: 'cancelled' };
+    expect(await installPackage(device, packagePath)).toEqual(cancelled);
+    expect(await installFromLink(device, 'notes')).toEqual(cancelled);
+    expect(device.footprint()).toEqual(before);
+    expect(device.shell.dialogs).toHaveLength(2);
+    expect(await installFromCloud(device, 'notes', 'latest')).toMatchObject({ ok: true });
+    expect(device.shell.dialogs).toHaveLength(2);
+  });
+
+  test('is not asked before the package is known to be good', async () => {
+    const { spec } = app;
+    writeFileSync(packagePath, pack({ spec: { ...spec, version: '99.0' } as typeof spec }));
+    expect(await installPackage(device, packagePath)).toMatchObject({ reason: 'incompatible' });
+    expect(device.shell.dialogs).toEqual([]);
+  });
+
+  test('is asked for an update only if that could do more', async () => {
+    const asked = async (read: readonly string[], others: object = {}) => {
+      const { length } = device.shell.dialogs;
+      offer({ rarezaz: { permissions: { fs: { read }, ...others } } });
+      expect(await installPackage(device, packagePath)).toMatchObject({ ok: true });
+      return device.shell.dialogs.length > length;
+    };
+    expect(await asked(['home'])).toBe(true);
+    expect(await asked(['home'])).toBe(false);
+    expect(await asked(['documents'])).toBe(false);
+    expect(await asked(['documents', 'picked'], { clipboard: true })).toBe(true);
+    expect(device.shell.dialogs.at(-1)).toMatchObject({
+      message: expect.stringContaining('Update'),
+      detail: expect.stringMatching(/also:\n• Read files that you choose\n• Read and replace what you have copied$/),
+    });
+    expect(await asked(['home'])).toBe(true);
+  });
+
+  test('is asked again when the installed app has no known author', async () => {
+    await device.apps.installSpec({ spec: app.spec, source: 'local' });
+    device.shell.answers.messageBox = CANCEL;
+    offer({});
+    expect(await installPackage(device, packagePath)).toMatchObject({ reason: 'cancelled' });
+  });
+
+  test('is asked once for a package that is opened twice', async () => {
+    offer({});
+    const results = await Promise.all([installPackage(device, packagePath), installPackage(device, packagePath)]);
+    expect(results).toMatchObject([{ ok: true }, { ok: true }]);
+    expect(device.shell.dialogs).toHaveLength(1);
+  });
+
+  test('does not hold up other installs, nor let the package replace one of them', async () => {
+    const answer = Promise.withResolvers<number>();
+    const ask = vi.spyOn(device.shell, 'showMessageBox').mockReturnValue(answer.promise);
+    offer({});
+    const opened = installPackage(device, packagePath);
+    await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+    expect(await installFromCloud(device, 'notes', 'draft')).toMatchObject({ ok: true });
+    answer.resolve(AGREE);
+    expect(await opened).toMatchObject({ reason: 'error', message: expect.stringContaining('another author') });
   });
 });
 

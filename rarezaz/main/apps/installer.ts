@@ -1,6 +1,8 @@
-// The three ways to install an app: a package file, the published package from the service, and the user's own draft.
-// Failures that a user can run into are returned as an `InstallResult`, not thrown.
+// The ways to install an app: a package file, the published package from the service, and the user's own draft. The user
+// is asked about a package from a file or a link, but not about one chosen in the launchpad's list. Failures that a user
+// can run into are returned as an `InstallResult`, not thrown.
 import { errorMessage } from '#base/error-message.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { AppAuthor, AppSource, FailedInstall, InstallResult } from '#rarezaz/shared/installed-app.ts';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
@@ -9,6 +11,7 @@ import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
 import { CloudError } from '../errors.ts';
 import type { AppStore } from './apps.ts';
 import { syncAssetsFromCloud } from './cloud-sync.ts';
+import { mayInstall, type QuestionServices } from './install-question.ts';
 import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';
 
 export interface InstallServices {
@@ -17,6 +20,7 @@ export interface InstallServices {
 }
 
 type FilePicker = Pick<DesktopShell, 'showOpenDialog' | 'focusedWindow'>;
+type AskingServices = InstallServices & QuestionServices;
 
 const DOWNLOAD_REFUSALS: ReadonlyMap<string | undefined, string> = new Map([
   ['unpublished', 'This app has no published version yet — install the draft instead.'],
@@ -27,7 +31,7 @@ const failed = (reason: FailedInstall['reason'], message: string): FailedInstall
 
 /** Installs a package file. Without a path, asks the user for one. */
 export async function installPackage(
-  services: InstallServices & { readonly shell: FilePicker },
+  services: AskingServices & { readonly shell: FilePicker },
   path?: string,
 ): Promise<InstallResult> {
   const file = path || (await choosePackageFile(services.shell));
@@ -38,7 +42,7 @@ export async function installPackage(
   } catch (error) {
     return failed('invalid', errorMessage(error));
   }
-  return verifyAndInstall(services, parsed, 'package');
+  return verifyAndInstall(services, parsed, { source: 'package', asking: services });
 }
 
 async function choosePackageFile(shell: FilePicker): Promise<string | undefined> {
@@ -62,7 +66,15 @@ export async function installFromCloud(
   return services.cloud.ownAppSpec(appId).then(draft => installDraft(services, draft), cloudFailure);
 }
 
-async function installLatest(services: InstallServices, appId: string): Promise<InstallResult> {
+/** Installs the published package. Any web page can open an install link. */
+export const installFromLink = (services: AskingServices, appId: string): Promise<InstallResult> =>
+  installLatest(services, appId, services);
+
+async function installLatest(
+  services: InstallServices,
+  appId: string,
+  asking?: QuestionServices,
+): Promise<InstallResult> {
   let bytes: Uint8Array;
   try {
     bytes = await services.cloud.downloadPackage(appId, 'latest');
@@ -77,15 +89,21 @@ async function installLatest(services: InstallServices, appId: string): Promise<
     const message = errorMessage(error);
     return failed('invalid', error instanceof PackageError ? `${error.reason}: ${message}` : message);
   }
-  return verifyAndInstall(services, parsed, 'own', appId);
+  return verifyAndInstall(services, parsed, { source: 'own', requestedId: appId, asking });
 }
 
-/** `requestedId` is the app for which the service has handed out this package. */
+interface PackageOrigin {
+  readonly source: AppSource;
+  /** The app for which the service has handed out this package. */
+  readonly requestedId?: string;
+  /** Present if the user has to agree. */
+  readonly asking?: QuestionServices | undefined;
+}
+
 async function verifyAndInstall(
   { apps, cloud }: InstallServices,
   { manifest, signature, contentHash, spec, assets }: ParsedPackage,
-  source: AppSource,
-  requestedId?: string,
+  { source, requestedId, asking }: PackageOrigin,
 ): Promise<InstallResult> {
   let verdict: PackageVerdict;
   try {
@@ -100,24 +118,35 @@ async function verifyAndInstall(
   }
   const { id, versionId, permissions } = manifest.app;
   const author = verdict.author ?? manifest.author;
-  // An update inherits the app's data and grants, so only the service's own answer for that app may change its author.
-  const installed = id === requestedId ? null : await apps.get(id);
-  if (installed?.author && installed.author.userId !== author.userId) {
-    return failed(
-      'error',
-      `This package would replace “${installed.name}”, which is by another author. Remove that app first.`,
-    );
-  }
-  return apps.installSpec({
+  const provenance = verdict.provenance ?? 'unreviewed';
+  // The service's own answer for an app may change its author.
+  const refuseOtherAuthor = async () => (id === requestedId ? undefined : findOtherAuthor(apps, id, author));
+  const approve = async ({ meta }: AppSpec) => {
+    if (asking && !(await mayInstall(asking, { meta, author, provenance }))) return failed('cancelled', 'cancelled');
+    // The question may have been open for long.
+    return refuseOtherAuthor();
+  };
+  const install = {
     spec,
     source: verdict.provenance === 'own' ? 'own' : source,
     author,
     verified: true,
-    provenance: verdict.provenance ?? 'unreviewed',
+    provenance,
     versionId,
     permissions: Array.isArray(permissions) ? permissions.filter(name => typeof name === 'string') : [],
     assets,
-  });
+  } as const;
+  return (await refuseOtherAuthor()) ?? apps.installSpec(install, asking && approve);
+}
+
+/** An update inherits the app's data and grants, so a package can't replace an app by another author. */
+async function findOtherAuthor(apps: AppStore, appId: string, author: AppAuthor): Promise<FailedInstall | undefined> {
+  const installed = await apps.get(appId);
+  if (!installed?.author || installed.author.userId === author.userId) return undefined;
+  return failed(
+    'error',
+    `This package would replace “${installed.name}”, which is by another author. Remove that app first.`,
+  );
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */

@@ -2,10 +2,11 @@
 import type { Translator } from '#i18n/translator.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Menu, MenuItem, StandardItem } from '#rarezaz/shell/desktop-shell.ts';
+import { installPackage } from '../apps/installer.ts';
 import { inBackground } from '../background.ts';
 import type { HostContext } from '../context.ts';
 import { makeT } from '../i18n.ts';
-import { installPackageFile } from '../install-package-file.ts';
+import { runInstall } from '../run-install.ts';
 
 export const SEPARATOR: MenuItem = { type: 'separator' };
 
@@ -51,7 +52,10 @@ export function buildAppMenu(context: HostContext): Menu {
     ({ type: 'item', label: t(`rarezaz.menu.${key}`), click: () => inBackground('menu', run()) }) as const;
 
   const file: Menu = [
-    { ...command('installPackage', () => installPackageFile(context)), accelerator: 'CmdOrCtrl+O' },
+    {
+      ...command('installPackage', () => runInstall(context, 'package', installPackage(context))),
+      accelerator: 'CmdOrCtrl+O',
+    },
     SEPARATOR,
     ...closeOrQuit(isMac),
   ];

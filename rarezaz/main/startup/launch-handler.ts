@@ -1,7 +1,10 @@
+import type { InstalledApp, InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import { installFromLink, installPackage } from '../apps/installer.ts';
 import { inBackground } from '../background.ts';
 import type { HostContext } from '../context.ts';
-import { installPackageFile } from '../install-package-file.ts';
+import { runInstall } from '../run-install.ts';
+import { untilListening } from '../windows/page-events.ts';
 import type { Receiver } from './launch-requests.ts';
 
 /** Handles launch requests: opens deep links, installs package files and accepts sign-in tokens. */
@@ -12,10 +15,13 @@ export class LaunchHandler implements Receiver {
     this.#context = context;
   }
 
+  /** Never takes the launchpad to another screen, because its user may be writing there. */
   route(route: string): void {
-    const appId = appOf(route);
-    if (appId === undefined) this.#context.launchpad.open(route);
-    else inBackground('deep-link', this.openApp(appId));
+    const appToOpen = appOf(route);
+    const appToInstall = appOf(route, 'install');
+    if (appToOpen !== undefined) inBackground('deep-link', this.openApp(appToOpen));
+    else this.#context.launchpad.open();
+    if (appToInstall !== undefined) this.#install('cloud', () => installFromLink(this.#context, appToInstall));
   }
 
   /** Falls back to the launchpad if the app can't be opened. */
@@ -24,19 +30,25 @@ export class LaunchHandler implements Receiver {
       return await this.#context.windows.open(appId);
     } catch (error) {
       console.warn(`[deep-link] ${when}open failed, showing the launchpad:`, (error as Error).message);
-      return this.#context.launchpad.open('/');
+      return this.#context.launchpad.open();
     }
   }
 
   file(path: string): void {
-    inBackground('install', this.#install(path));
+    const install = () => installPackage(this.#context, path);
+    this.#install('package', install, ({ id }) => inBackground('install', this.openApp(id)));
   }
 
-  async #install(path: string): Promise<void> {
-    // The service recognizes the user's own packages by the token.
-    await this.#context.cloud.tokenLoaded;
-    const app = await installPackageFile(this.#context, path);
-    if (app) this.route(`/app/${encodeURIComponent(app.id)}`);
+  #install(source: 'package' | 'cloud', install: () => Promise<InstallResult>, open?: (app: InstalledApp) => void) {
+    const { shell, cloud } = this.#context;
+    const [firstWindow] = shell.allWindows;
+    const ready = Promise.all([
+      // The service recognizes the user's own packages by the token.
+      cloud.tokenLoaded,
+      // A question that appeared before the first window would end up behind it.
+      firstWindow && untilListening(firstWindow.page),
+    ]);
+    inBackground('install', runInstall(this.#context, source, ready.then(install), open));
   }
 
   token(token: string): void {
@@ -60,8 +72,8 @@ export class LaunchHandler implements Receiver {
   }
 }
 
-/** Returns the app id of an "/app/:id" route, otherwise undefined. */
-export function appOf(route: string | undefined): string | undefined {
-  const [, appId] = /^\/app\/([^/]+)$/.exec(route ?? '') ?? [];
-  return appId && decodeURIComponent(appId);
+/** Returns the app id of an "/app/:id" or "/install/:id" route, otherwise undefined. */
+export function appOf(route: string | undefined, kind: 'app' | 'install' = 'app'): string | undefined {
+  const [, action, appId] = /^\/(app|install)\/([^/]+)$/.exec(route ?? '') ?? [];
+  return action === kind && appId ? decodeURIComponent(appId) : undefined;
 }

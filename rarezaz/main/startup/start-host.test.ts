@@ -52,6 +52,8 @@ const call = <Channel extends HostChannel>(
   window: ShellWindow | undefined = shell.allWindows[0],
 ) => shell.call(window as ShellWindow, channel, request) as Promise<HostReply<Channel>>;
 
+/** The second button of the question before an install. */
+const AGREE = 1;
 const notes = (id = 'notes/1') => appSpec({ meta: { id, name: 'Notes', target: 'rarezaz' } });
 const routes = (shell: RecordingShell) => shell.opened.map(({ options }) => options.route);
 const appRoute = expect.stringMatching(/^\/app\/notes%2F1\/s\//);
@@ -74,7 +76,7 @@ describe('the first window', () => {
   test('is the launchpad, also when the linked app is not installed', async () => {
     expect(routes(await start())).toEqual([undefined]);
     const shell = await start('kivo://open/gone');
-    expect(routes(shell)).toEqual(['/']);
+    expect(routes(shell)).toEqual([undefined]);
     expect(console.warn).toHaveBeenCalledWith(
       '[deep-link] cold-start open failed, showing the launchpad:',
       'app is not installed',
@@ -86,13 +88,12 @@ describe('the first window', () => {
     await call(first, 'apps.installSpec', { spec: notes() });
     await quit(first);
 
-    const shell = await start('kivo://open/notes%2F1', 'kivo://install/other');
-    expect(routes(shell)).toEqual([appRoute, '/install/other']);
-    const [app, launchpad] = shell.opened;
-    shell.emit('second-start', ['kivo://open/notes%2F1', 'kivo://install/third']);
+    const shell = await start('kivo://open/notes%2F1', 'kivo://auth/token');
+    expect(routes(shell)).toEqual([appRoute, undefined]);
+    const [app] = shell.opened;
+    shell.emit('second-start', ['kivo://open/notes%2F1']);
     await vi.waitFor(() => expect(app?.isFocused).toBe(true));
     expect(shell.opened.length).toBe(2);
-    expect(launchpad?.page.received).toContainEqual({ event: 'host:navigate', payload: { route: '/install/third' } });
   });
 
   test('sees a sign-in link that arrived before it opened', async () => {
@@ -137,6 +138,22 @@ test('a failed package install is reported and the host keeps running', async ()
     }),
   );
   expect(await call(shell, 'apps.list')).toEqual([]);
+});
+
+test('an install link is answered in the launchpad, which stays on its screen', async () => {
+  service.addApp(notes(), { isPublished: true });
+  const shell = createShell({ argv: ['kivo://install/notes%2F1'] });
+  shell.answers.messageBox = AGREE;
+  await runHost(shell);
+  const page = shell.opened[0]?.page;
+  const result = (payload: object) => ({ event: 'host:install-result', payload: expect.objectContaining(payload) });
+  await vi.waitFor(() => expect(page?.received).toContainEqual(result({ ok: true })));
+  expect(await call(shell, 'apps.list')).toMatchObject([{ id: 'notes/1', verified: true }]);
+
+  for (const link of ['install/gone', 'open/gone', 'auth/token']) shell.emit('open-url', `kivo://${link}`);
+  await vi.waitFor(() => expect(page?.received).toContainEqual(result({ ok: false, message: 'App not found' })));
+  expect(routes(shell)).toEqual([undefined]);
+  expect(page?.received.map(({ event }) => event)).not.toContain('host:navigate');
 });
 
 test('an unreadable data folder is reported with path and reason, and the host exits', async () => {
@@ -336,6 +353,7 @@ test('a locked keyring does not delay the first window, which signs in once it i
   const file = join(folder, 'own.kivoapp');
   writeFileSync(file, service.signer.pack({ spec, versionId: 'v1', author: { userId }, assets }));
   const shell = createShell({ argv: ['kivo://auth/from-a-stranger', file] });
+  shell.answers.messageBox = AGREE;
   const stored = Promise.withResolvers<string>();
   if (shell.credentials) shell.credentials.get = () => stored.promise;
   await runHost(shell);

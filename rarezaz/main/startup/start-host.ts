@@ -48,7 +48,7 @@ export async function startHost(
   const { routes, files } = launchRequests.begin(launchHandler);
 
   const firstApp = isSmoke ? undefined : appOf(routes[0]);
-  const firstRoute = routes.shift();
+  const firstRoute = isSmoke || firstApp !== undefined ? routes.shift() : undefined;
   const firstWindow =
     firstApp === undefined ? launchpad.open(firstRoute) : await launchHandler.openApp(firstApp, 'cold-start ');
   for (const route of routes) launchHandler.route(route);

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { SectionHeader, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { StatusDot } from '#platform/ui-kit/controls/status.tsx';
@@ -6,6 +6,7 @@ import { TitleBar, TitleBarCaption, TitleBarGroup } from '#platform/ui-kit/contr
 import { LogoMark } from '#platform/ui-kit/icons/logo-mark.tsx';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
+import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { UpdaterStatusInline } from '../updater/updater-status-inline.tsx';
@@ -21,22 +22,22 @@ export interface LauncherScreenProps {
   readonly host: HostInfo;
   readonly cloud: CloudStatus;
   readonly setCloud: (status: CloudStatus) => void;
-  /** The app that an install link names. */
-  readonly pendingInstall: string | undefined;
+  /** Shows how an install ended, also after the user has left this screen. */
+  readonly setInstallResult: (result: InstallResult | null) => void;
   readonly setRoute: SetRoute;
 }
 
 /** The home screen: the user's installed and cloud apps in one list, and the prompt for a new app. */
-export function LauncherScreen({ host, cloud, setCloud, pendingInstall, setRoute }: LauncherScreenProps): ReactNode {
+export function LauncherScreen({ host, cloud, setCloud, setInstallResult, setRoute }: LauncherScreenProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
   const platformKey = toPlatformKey(host.platform);
-  const { actions, busyId, error, setError, info, setInfo } = useLauncherActions(platformKey, setRoute);
+  const { actions, busyId, error, setError, info, setInfo } = useLauncherActions(
+    platformKey,
+    setRoute,
+    setInstallResult,
+  );
   const { rows, cloudApps, isLoading } = useLauncherApps(cloud, setError);
   const [filter, setFilter] = useState<LauncherFilter>('all');
-
-  useEffect(() => {
-    if (pendingInstall !== undefined) actions.installFromLink(pendingInstall);
-  }, [pendingInstall, actions]);
 
   const shown = rows.filter(FILTERS[filter]);
   const emptyKey = rows.length > 0 ? 'filterEmpty' : cloud.loggedIn ? 'cloudEmpty' : 'signInHint';

@@ -165,26 +165,21 @@ describe('the list', () => {
   });
 });
 
-test('an install link installs only after the user agrees', async () => {
-  const followLink = () => emit('host:navigate', { route: '/install/a%2Fb' });
-  await followLink();
-  await opened.page.getByRole('dialog').getByText('"a/b"').waitFor();
-  // A stray Enter must not install.
-  await opened.page.keyboard.press('Enter');
-  await expect.poll(route).toBe('/');
-  expect(await requests('apps.installFromCloud')).toEqual([]);
-
-  await answer({ 'apps.installFromCloud': { ok: false, reason: 'error', message: 'Not published' } });
-  await followLink();
-  await dialogButton('Install').click();
-  await expect.poll(route).toBe('/');
-  await text('Not published').waitFor();
-
-  await answer({ 'apps.installFromCloud': { ok: true, app: installedApp('a/b') }, 'apps.open': 'Not needed here' });
-  await followLink();
-  await dialogButton('Install').click();
-  await expect.poll(route).toBe('/app/a%2Fb');
-  expect((await requests('apps.installFromCloud')).at(-1)).toEqual({ appId: 'a/b', version: 'latest' });
+test('an install reports its failure also when the user has moved on to another screen', async () => {
+  await answer({ 'cloud.apps.list': [cloudApp('Draft')], 'builder.open': 'Not needed here' });
+  await emit('cloud:changed', SIGNED_IN);
+  await row('Draft').click();
+  const finish = await opened.page.evaluateHandle(() => {
+    const { promise, resolve } = Promise.withResolvers();
+    window.tested.answer('apps.installFromCloud', promise);
+    return resolve;
+  });
+  await button('Install').click();
+  await button('Continue building').click();
+  await text('Not needed here').waitFor();
+  await finish.evaluate(resolve => resolve({ ok: false, reason: 'offline', message: 'Offline' }));
+  await text('Offline').waitFor();
+  expect(await route()).toBe('/build/Draft');
 });
 
 test('the composer creates an app and hands its prompt and tier to the Builder', async () => {

@@ -1,10 +1,10 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
-import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
+import { type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
-import { appRoute, builderRoute } from '../routing/routes.ts';
+import { builderRoute } from '../routing/routes.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { type LauncherRow, type PlatformKey, versionToInstall } from './launcher-rows.ts';
 
@@ -14,7 +14,6 @@ export interface LauncherActions {
   build(appId: string): void;
   /** Also reinstalls and updates. */
   install(row: LauncherRow): void;
-  installFromLink(appId: string): void;
   installPackage(): void;
   openExternal(url: string): void;
   addLauncher(row: LauncherRow): void;
@@ -22,21 +21,17 @@ export interface LauncherActions {
   remove(row: LauncherRow): void;
 }
 
-/** A link's app id is untrusted text, and must not be able to bury the warning around it. */
-const MAX_SHOWN_ID_LENGTH = 48;
-
-const installError = (result: InstallResult): string | null =>
-  result.ok || result.reason === 'cancelled' ? null : result.message;
-
 /** The launchpad's actions, which keep their identity, and the banners and busy state that report on them. */
-export function useLauncherActions(platformKey: PlatformKey, setRoute: SetRoute) {
+export function useLauncherActions(
+  platformKey: PlatformKey,
+  setRoute: SetRoute,
+  setInstallResult: (result: InstallResult | null) => void,
+) {
   const t = useTranslations('rarezaz.launcher');
   const { confirm } = useDialogs();
   const [error, setError] = useState<string | null>(null);
   const [info, setInfo] = useState<string | null>(null);
   const [busyId, setBusyId] = useState<string | null>(null);
-
-  useEffect(() => onHostEvent('host:install-result', result => setError(installError(result))), []);
 
   const actions = useMemo<LauncherActions>(() => {
     const reporting =
@@ -49,30 +44,21 @@ export function useLauncherActions(platformKey: PlatformKey, setRoute: SetRoute)
       return work.finally(() => setBusyId(null));
     }
 
-    async function installFromCloud(appId: string, version: string): Promise<InstallResult> {
-      const result = await whileBusy(appId, invokeHost('apps.installFromCloud', { appId, version }));
-      setError(installError(result));
-      return result;
+    /** The list shows that an install has worked. */
+    async function reportFailure(install: Promise<InstallResult>): Promise<void> {
+      const result = await install.catch(installError);
+      setInstallResult(result.ok || result.reason === 'cancelled' ? null : result);
+      setError(null);
     }
 
     return {
       run: reporting(({ id }, sessionId) => invokeHost('apps.openWindow', { appId: id, sessionId })),
       build: appId => setRoute(builderRoute(appId)),
-      install: reporting(row => installFromCloud(row.id, versionToInstall(row))),
-      // Any web page can open an install link, so the user is asked first.
-      installFromLink: reporting(async appId => {
-        const name = appId.replace(/\s+/g, ' ').slice(0, MAX_SHOWN_ID_LENGTH);
-        let route = '/';
-        try {
-          if (!(await confirm(t('installLinkConfirm', { name }), { action: t('install'), isUnrequested: true })))
-            return;
-          const result = await installFromCloud(appId, 'latest');
-          if (result.ok) route = appRoute(result.app.id);
-        } finally {
-          setRoute(route);
-        }
-      }),
-      installPackage: reporting(async () => setError(installError(await invokeHost('apps.installPackage', {})))),
+      install(row) {
+        const request = { appId: row.id, version: versionToInstall(row) };
+        void reportFailure(whileBusy(row.id, invokeHost('apps.installFromCloud', request)));
+      },
+      installPackage: () => void reportFailure(invokeHost('apps.installPackage', {})),
       openExternal: reporting(url => invokeHost('shell.openExternal', { url })),
       addLauncher: reporting(async ({ id, name }) => {
         await whileBusy(id, invokeHost('apps.createLauncher', { appId: id }));
@@ -88,7 +74,7 @@ export function useLauncherActions(platformKey: PlatformKey, setRoute: SetRoute)
         if (await confirm(t('removeConfirm', { name }), options)) await invokeHost('apps.remove', { appId: id });
       }),
     };
-  }, [t, confirm, platformKey, setRoute]);
+  }, [t, confirm, platformKey, setRoute, setInstallResult]);
 
   return { actions, busyId, error, setError, info, setInfo };
 }

@@ -2,14 +2,13 @@ import { expect, test } from 'vitest';
 import { hexToHslTriplet } from '../appearance/accent-color.ts';
 import { builderRoute, screenFor } from './routes.ts';
 
-const launcher = { kind: 'launcher', pendingInstall: undefined };
+const launcher = { kind: 'launcher' };
 
 test.each([
   ['/app/a%20b/s/s%2F1', { kind: 'app', appId: 'a b', sessionId: 's/1', key: 'a%20b:s%2F1' }],
   ['/app/x', { kind: 'app', appId: 'x', sessionId: undefined, key: 'x:' }],
   ['/build/a%20b', { kind: 'builder', appId: 'a b', sessionId: undefined, key: 'a%20b:' }],
   [builderRoute('x', 's/2'), { kind: 'builder', appId: 'x', sessionId: 's/2', key: 'x:s%2F2' }],
-  ['/install/x%2Fy', { kind: 'launcher', pendingInstall: 'x/y' }],
   ['/', launcher],
   ['/app/', launcher],
   ['/app/x/', launcher],

@@ -8,16 +8,12 @@ export type Screen =
       /** React key: switching app or session remounts the screen. */
       readonly key: string;
     }
-  /** `pendingInstall`: the id of an app that the user is asked to install. */
-  | { readonly kind: 'launcher'; readonly pendingInstall: string | undefined };
-
-const LAUNCHER: Screen = { kind: 'launcher', pendingInstall: undefined };
+  | { readonly kind: 'launcher' };
 
 /** The first matching pattern wins. Segments are passed still percent-encoded. */
 const ROUTES: readonly (readonly [pattern: RegExp, screen: (...segments: string[]) => Screen])[] = [
   [/^\/app\/([^/]+)(?:\/s\/([^/]+))?$/, (app, session) => sessionScreen('app', app, session)],
   [/^\/build\/([^/]+)(?:\/s\/([^/]+))?$/, (app, session) => sessionScreen('builder', app, session)],
-  [/^\/install\/([^/]+)$/, app => ({ kind: 'launcher', pendingInstall: decodeURIComponent(app) })],
 ];
 
 const sessionScreen = (kind: 'app' | 'builder', app: string, session: string | undefined): Screen => ({
@@ -38,7 +34,7 @@ export function screenFor(route: string): Screen {
       // Malformed percent-encoding: treat as an unknown route.
     }
   }
-  return LAUNCHER;
+  return { kind: 'launcher' };
 }
 
 /** The route of an app. Without a session id, the host picks the session. */

@@ -27,6 +27,7 @@ export async function openInstallFixture() {
     data,
     service,
     shell,
+    locale: 'en',
     cloud,
     apps,
     sessions: new AppSessions({ viewer }, apps),

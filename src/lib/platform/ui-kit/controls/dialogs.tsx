@@ -15,8 +15,6 @@ export interface ConfirmOptions {
   readonly action?: string | undefined;
   /** Styles the confirm button as destructive, and puts the focus on Cancel. */
   readonly isDangerous?: boolean | undefined;
-  /** The user may not have asked for this, so a stray Enter must not confirm it. */
-  readonly isUnrequested?: boolean | undefined;
 }
 
 interface Question extends ConfirmOptions {
@@ -70,13 +68,12 @@ export function DialogHost({ children }: { readonly children: ReactNode }): Reac
 const BUTTON = 'h-8 cursor-default rounded-full border px-4 font-semibold text-[13px]';
 
 function QuestionDialog(question: Question): ReactNode {
-  const { message, initialText, action, isDangerous, isUnrequested, answer } = question;
+  const { message, initialText, action, isDangerous, answer } = question;
   const t = useTranslations();
   const messageId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
   const text = useRef<HTMLInputElement>(null);
   const defaultButton = useRef<HTMLButtonElement>(null);
-  const startsOnCancel = isDangerous || isUnrequested;
   useEffect(() => {
     dialog.current?.showModal();
     if (text.current) return text.current.select();
@@ -111,7 +108,7 @@ function QuestionDialog(question: Question): ReactNode {
         )}
         <div className="flex justify-end gap-2">
           <button
-            ref={startsOnCancel ? defaultButton : undefined}
+            ref={isDangerous ? defaultButton : undefined}
             type="button"
             className={`${BUTTON} hover:bg-shell-fg/5`}
             onClick={() => dialog.current?.close()}
@@ -119,7 +116,7 @@ function QuestionDialog(question: Question): ReactNode {
             {t('common.cancel')}
           </button>
           <button
-            ref={startsOnCancel ? undefined : defaultButton}
+            ref={isDangerous ? undefined : defaultButton}
             type="submit"
             value="yes"
             className={`${BUTTON} border-transparent text-shell-surface hover:opacity-90 ${isDangerous ? 'bg-shell-danger' : 'bg-shell-fg'}`}
