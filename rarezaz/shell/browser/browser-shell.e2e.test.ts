@@ -337,8 +337,9 @@ describe('a window', () => {
     for (const [key, windowsVirtualKeyCode, modifiers = 0] of [...blocked, ...allowed]) {
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode });
     }
-    const received = () => run(window, 'return received');
-    await expect.poll(received).toEqual(['Here', 'F10', 'Here', 'ContextMenu', 'F4', 'ArrowDown']);
+    // A key is recorded after its event, which may be before or after the menu's.
+    const received = () => run(window, 'return received.toSorted()');
+    await expect.poll(received).toEqual(['ArrowDown', 'ContextMenu', 'F10', 'F4', 'Here', 'Here']);
   });
 
   test('knows the local path of chosen and dropped files when the page handles them', async () => {
