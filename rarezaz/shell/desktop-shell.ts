@@ -12,6 +12,8 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly argv: readonly string[];
   /** The file that starts this host. Launchers, the login item and the URL scheme handler all point to it. */
   readonly execPath: string;
+  /** The command line that starts this program from anywhere. */
+  readonly startCommand: readonly string[];
   readonly iconPath: string;
   readonly platform: NodeJS.Platform;
   readonly isPackaged: boolean;

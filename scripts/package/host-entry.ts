@@ -3,6 +3,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { warnOnFailure } from '#rarezaz/main/background.ts';
 import { createShell, runProgram } from '#rarezaz/main/startup/program.ts';
+import { removeUnpackedImage } from './unpacked-image.ts';
 
 /** Lets the first window load before the copy competes for the mount. */
 const CACHE_NODE_DELAY_MS = 2000;
@@ -11,6 +12,8 @@ async function main(): Promise<void> {
   // Child processes must start even after a cached Node has been deleted.
   process.execPath = `/proc/${process.pid}/exe`;
   await runProgram(createShell());
+  // Registered after the shell's own listener, which ends the processes that run from there.
+  process.on('exit', () => removeUnpackedImage());
 
   // Set by `AppRun` when it found no copy.
   const copy = process.env.KIVO_CACHE_NODE_AT;

@@ -85,14 +85,14 @@ async function writeShortcut(shell: DesktopShell, request: LauncherRequest): Pro
   return path;
 }
 
-async function writeDesktopEntry({ execPath }: DesktopShell, request: LauncherRequest): Promise<string> {
+async function writeDesktopEntry({ startCommand }: DesktopShell, request: LauncherRequest): Promise<string> {
   const { appId, name, link, folder, icon } = request;
   const [frame] = (await renderIcon(name, [256])) ?? [];
   if (frame) await writeFile(icon.png, frame.png);
   // Without the variable, the launcher would start a host that doesn't have this app.
   const dataDir = process.env.KIVO_RAREZAZ_DATA_DIR;
   const environment = dataDir ? ['env', `KIVO_RAREZAZ_DATA_DIR=${resolve(dataDir)}`] : [];
-  const exec = desktopEntryExec([...environment, execPath, link]);
+  const exec = desktopEntryExec([...environment, ...startCommand, link]);
   // "kivo-rarezaz.desktop" is the host's own entry. This escape is one that no other id encodes to.
   const encodedId = appId === 'rarezaz' ? '%72arezaz' : encodeURIComponent(appId);
   const path = join(folder, `kivo-${encodedId}.desktop`);

@@ -24,6 +24,15 @@ export function enclosingAppImage(script: string, { APPIMAGE, APPDIR } = process
   return APPIMAGE && !isAnotherImage ? APPIMAGE : undefined;
 }
 
+/**
+ * The command line that starts the image. Without FUSE it has to unpack itself, as it did for this run: the user asked for
+ * that with a variable, or with an option that only the image sees.
+ */
+export function imageCommand(image: string, { APPDIR = '', TMPDIR } = process.env): string[] {
+  if (!basename(APPDIR).startsWith('appimage_extracted_')) return [image];
+  return ['env', 'APPIMAGE_EXTRACT_AND_RUN=1', ...(TMPDIR ? [`TMPDIR=${TMPDIR}`] : []), image];
+}
+
 /** Copies a file out of the image, for desktop entries that outlive its mount. Returns the path to use. */
 export function copyOutOfImage(file: string, folder: string): string {
   const copy = join(folder, basename(file));

@@ -50,6 +50,8 @@ export interface BrowserShellOptions {
   readonly releaseFeed?: ReleaseFeed;
   /** The executable that the desktop runs to start the host. */
   readonly execPath: string;
+  /** Default: `execPath` alone. */
+  readonly startCommand?: readonly string[];
   /** Path of the host's icon. */
   readonly icon: string;
   readonly pages: PageSource;
@@ -70,6 +72,7 @@ const MAX_TITLE_LENGTH = 1000;
 export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
   readonly execPath: string;
+  readonly startCommand: readonly string[];
   readonly iconPath: string;
   readonly platform = process.platform;
   readonly isPackaged: boolean;
@@ -116,6 +119,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.appVersion = options.appVersion;
     this.isPackaged = options.isPackaged ?? false;
     this.execPath = options.execPath;
+    this.startCommand = options.startCommand ?? [options.execPath];
     this.iconPath = options.icon;
     // Make paths absolute: they may be forwarded to a host with another working directory.
     this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
@@ -125,7 +129,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.#services = busAddress ? new DesktopServices(busAddress, program) : undefined;
     this.tray = this.#services?.tray;
     this.notifications = this.#services?.notifications;
-    this.loginItem = autostartEntry(options);
+    this.loginItem = autostartEntry({ ...options, startCommand: this.startCommand });
     this.updates = options.releaseFeed && new AppImageUpdater(this, options.releaseFeed);
   }
 
@@ -206,7 +210,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   registerProtocolClient(scheme: string, fileType: FileType): Promise<boolean> {
     // A host with its own data folder must not take over the user's links.
     if (process.env.KIVO_RAREZAZ_DATA_DIR) return Promise.resolve(false);
-    return registerHandlers(scheme, fileType, this.#options);
+    return registerHandlers(scheme, fileType, { ...this.#options, startCommand: this.startCommand });
   }
 
   onQuit(handler: () => void | Promise<void>): void {

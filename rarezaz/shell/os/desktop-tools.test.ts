@@ -24,20 +24,21 @@ afterEach(() => {
 test('links and files open the program that was registered for them', async () => {
   const execPath = join(home, 'host');
   const opened = join(home, 'opened');
-  writeFileSync(execPath, `#!/bin/sh\necho "$#" "$1" > "${opened}.part" && mv "${opened}.part" "${opened}"\n`);
+  writeFileSync(execPath, `#!/bin/sh\necho "$# $1 $UNPACK" > "${opened}.part" && mv "${opened}.part" "${opened}"\n`);
   chmodSync(execPath, 0o755);
   const fileType = { name: 'Test package', extension: 'kivotest', mimeType: 'application/x-kivotest' };
-  expect(await registerHandlers('kivotest', fileType, { appName: 'Test Host', execPath, icon: '' })).toBe(true);
+  const program = { appName: 'Test Host', startCommand: ['env', 'UNPACK=1', execPath], icon: '' };
+  expect(await registerHandlers('kivotest', fileType, program)).toBe(true);
   await openWithDesktop('kivotest://open/a%20b');
   await vi.waitFor(() => expect(existsSync(opened)).toBe(true));
-  expect(readFileSync(opened, 'utf8')).toBe('1 kivotest://open/a%20b\n');
+  expect(readFileSync(opened, 'utf8')).toBe('1 kivotest://open/a%20b 1\n');
 
   // File managers look a file up through GIO. The content starts like a ZIP archive, but the extension decides.
   if (!isInstalled('gio')) return;
   const file = join(home, 'a b.kivotest');
   writeFileSync(file, 'PK\x03\x04');
   execFileSync('gio', ['open', file]);
-  await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toMatch(/^1 .*a( |%20)b\.kivotest\n$/));
+  await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toMatch(/^1 .*a( |%20)b\.kivotest 1\n$/));
 });
 
 test('a failed open rejects with the reason', async () => {

@@ -52,7 +52,7 @@ export const desktopId = (appName: string): string => appName.toLowerCase().repl
 
 export interface Program {
   readonly appName: string;
-  readonly execPath: string;
+  readonly startCommand: readonly string[];
   readonly icon: string;
 }
 
@@ -60,15 +60,15 @@ export interface Program {
 export async function registerHandlers(
   scheme: string,
   fileType: FileType,
-  { appName, execPath, icon }: Program,
+  { appName, startCommand, icon }: Program,
 ): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const file = `${desktopId(appName)}.desktop`;
   // xdg-open's generic fallback doesn't parse quotes in Exec.
-  const isPlain = /^[\w/.+-]+$/.test(execPath);
+  const plain = startCommand.join(' ');
   const mimeTypes = [`x-scheme-handler/${scheme}`, fileType.mimeType];
-  const program = isPlain ? execPath : desktopEntryExec([execPath]);
+  const program = /^[\w/.+= -]+$/.test(plain) ? plain : desktopEntryExec(startCommand);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',

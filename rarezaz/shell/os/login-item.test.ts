@@ -19,7 +19,8 @@ afterEach(() => {
 test.skipIf(!isInstalled('desktop-file-validate', 'gio'))('the entry starts the host from any path', async () => {
   const execPath = join(folder, 'a "b" $c `d` \\e');
   writeFileSync(execPath, `#!/bin/sh\nprintf '[%s]' "$@" > '${folder}/started'`, { mode: 0o755 });
-  const item = autostartEntry({ appName: 'Test Host', execPath, icon: '/icon.svg' }) ?? expect.unreachable();
+  const item =
+    autostartEntry({ appName: 'Test Host', startCommand: [execPath], icon: '/icon.svg' }) ?? expect.unreachable();
   const entry = join(folder, 'autostart', 'test-host.desktop');
   await item.set({ args: ['--hidden', '100%u'] });
   expect(await item.read()).toMatchObject({ opensAtLogin: true });
@@ -33,5 +34,5 @@ test.skipIf(!isInstalled('desktop-file-validate', 'gio'))('the entry starts the 
 
 test('a host with its own data folder has no login item', () => {
   vi.stubEnv('KIVO_RAREZAZ_DATA_DIR', folder);
-  expect(autostartEntry({ appName: 'Test Host', execPath: '/host', icon: '' })).toBeUndefined();
+  expect(autostartEntry({ appName: 'Test Host', startCommand: ['/host'], icon: '' })).toBeUndefined();
 });

@@ -7,7 +7,7 @@ import { desktopId, type Program } from './desktop-tools.ts';
 import { systemPath } from './system.ts';
 
 /** The login item as a desktop entry in the user's autostart folder. */
-export function autostartEntry({ appName, execPath, icon }: Program): LoginItem | undefined {
+export function autostartEntry({ appName, startCommand, icon }: Program): LoginItem | undefined {
   // A host with its own data folder must not change what starts at the user's login.
   if (process.platform !== 'linux' || process.env.KIVO_RAREZAZ_DATA_DIR) return undefined;
   const path = join(systemPath('appData', appName), 'autostart', `${desktopId(appName)}.desktop`);
@@ -16,7 +16,7 @@ export function autostartEntry({ appName, execPath, icon }: Program): LoginItem 
     read: async () => ({ opensAtLogin: existsSync(path), wasOpenedAtLogin: false }),
     async set(item) {
       if (!item) return rm(path, { force: true });
-      const exec = desktopEntryExec([execPath, ...item.args]);
+      const exec = desktopEntryExec([...startCommand, ...item.args]);
       await mkdir(dirname(path), { recursive: true });
       await writeFile(path, launcherRarezazEntry({ name: appName, exec, iconPath: icon }));
     },

@@ -14,7 +14,7 @@ export interface ReleaseFeed {
   readonly publicKey: string;
 }
 
-type Host = Pick<DesktopShell, 'execPath' | 'appVersion' | 'onQuit' | 'quit'>;
+type Host = Pick<DesktopShell, 'execPath' | 'startCommand' | 'appVersion' | 'onQuit' | 'quit'>;
 
 /**
  * Updates a host that runs from an AppImage by replacing that file, so that everything that points to it stays valid.
@@ -65,7 +65,7 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
   quitAndInstall(): void {
     if (!this.#install()) return;
     // The new host waits for this one's single-instance lock, which is released at exit.
-    process.once('exit', () => relaunch(this.#host.execPath));
+    process.once('exit', () => relaunch(this.#host.startCommand));
     void this.#host.quit();
   }
 
@@ -110,9 +110,6 @@ function withReason(error: unknown): Error {
   return new Error([errorMessage(error), reason].filter(Boolean).join(': '), { cause: error });
 }
 
-function relaunch(image: string): void {
-  // Without FUSE, the user may have asked for extraction with a command-line option, which the host never sees.
-  const wasExtracted = basename(process.env.APPDIR ?? '').startsWith('appimage_extracted_');
-  const env = wasExtracted ? { ...process.env, APPIMAGE_EXTRACT_AND_RUN: '1' } : process.env;
-  spawn(image, [], { env, detached: true, stdio: 'ignore' });
+function relaunch([program = '', ...args]: readonly string[]): void {
+  spawn(program, args, { detached: true, stdio: 'ignore' });
 }

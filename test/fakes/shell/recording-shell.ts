@@ -54,6 +54,7 @@ const runtimeFetch = fetch;
 export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell {
   readonly argv: readonly string[];
   readonly execPath: string;
+  readonly startCommand: readonly string[];
   readonly iconPath = '/host/icon.png';
   readonly platform: NodeJS.Platform;
   readonly isPackaged: boolean;
@@ -121,6 +122,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.argv = options.argv ?? [];
     this.platform = options.platform ?? 'linux';
     this.execPath = options.execPath ?? process.execPath;
+    this.startCommand = [this.execPath];
     this.isPackaged = options.isPackaged ?? false;
     this.preferredSystemLanguages = options.languages ?? ['en-US'];
 
