@@ -129,6 +129,25 @@ test("an app can read a file that was chosen in its DropZone's picker", async ()
   expect(await notes.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Water');
 });
 
+test('a new note starts in its title, and is stored once it is saved', async () => {
+  const cards = notes.locator('.kivo-card');
+  await notes.getByRole('button', { name: 'Welcome to Notes' }).click();
+  const count = await cards.count();
+  await notes.keyboard.press('Control+n');
+  const dialog = notes.getByRole('dialog');
+  await dialog.getByLabel('Title').and(notes.locator(':focus')).waitFor();
+  await notes.keyboard.type('Tea list');
+  await notes.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  expect(await cards.count()).toBe(count);
+
+  await notes.keyboard.press('Control+n');
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await card('Tea list').waitFor();
+  await notes.getByRole('textbox', { name: 'Title' }).and(notes.locator(':enabled')).waitFor();
+  expect(await notes.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('Tea list');
+});
+
 test('sessions that belong in the sidebar get a switcher on a page without WindowShell', async () => {
   const link = (to: string) => ({ type: 'Button', label: `To ${to}`, onClick: [{ type: 'navigate', to }] });
   const own = await host.openApp({
