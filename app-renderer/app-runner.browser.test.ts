@@ -149,6 +149,18 @@ test('publishes the desktop model when it changes, and runs its commands', async
   ]);
 });
 
+test('tells the host which commands open a page of the app', async () => {
+  const shortcuts = ['home', 'https://kivo.test'].map(to => ({
+    accelerator: 'F9',
+    scope: 'global' as const,
+    actions: [{ type: 'navigate' as const, to }],
+  }));
+  const meta = { id: 'app', name: 'App', target: 'rarezaz' as const, rarezaz: { shortcuts } };
+  await stage.show({ meta, pages: { home: page('Hi') } });
+  const latest = async () => (await stage.received()).models.at(-1)?.showsWindow;
+  await expect.poll(latest).toEqual(['shortcut:0']);
+});
+
 test('an app uses the locale of the host if it supports it', async () => {
   const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
   const home = { type: 'Page' as const, children: [{ type: 'Text', content: { en: 'Hello', ja: 'こんにちは' } }] };

@@ -3,7 +3,8 @@ import { pickLocalized } from '#i18n/localized.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
-import { useEvalContext } from '#platform/runtime/react/runtime-hooks.ts';
+import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { useEvalContext, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { useAppLocale } from '../context/app-locale.ts';
 import { useActionDispatch } from '../context/use-action-dispatch.ts';
 import type { RarezazBridge } from './rarezaz-bridge.ts';
@@ -29,8 +30,11 @@ export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): 
     [rarezaz, evalCtx, locale, defaultLocale],
   );
 
+  const { pages } = useRuntime();
+  const opensPage = (actions: ActionList) => actions.some(each => each.type === 'navigate' && pages.includes(each.to));
+  const showsWindow = [...commands].flatMap(([id, actions]) => (opensPage(actions) ? id : []));
   // The model is rebuilt on every session change, so compare its JSON to publish only real changes.
-  const text = JSON.stringify(model);
+  const text = JSON.stringify({ ...model, ...(showsWindow.length > 0 && { showsWindow }) });
   useEffect(() => {
     bridge.publish(JSON.parse(text));
   }, [bridge, text]);

@@ -18,6 +18,8 @@ export interface RarezazIntegrationModel {
   readonly sessions?: RarezazSessionMode | undefined;
   readonly singleInstance?: boolean | undefined;
   readonly launchAtLogin?: boolean | undefined;
+  /** The ids of the commands that open a page of the app. They bring its window to the front. */
+  readonly showsWindow?: readonly string[] | undefined;
 }
 
 export interface RarezazTrayModel {

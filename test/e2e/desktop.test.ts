@@ -14,6 +14,7 @@ const APP_ROUTE = /^\/app\/tea/;
 const NAME = 'Tea 100%';
 
 const say = (text: string) => [{ type: 'state.set', target: 'last', value: text }];
+const showAndSay = (text: string) => [{ type: 'navigate', to: 'main' }, ...say(text)];
 const notify = {
   type: 'operation.call',
   operation: 'platform.rarezaz.notify',
@@ -27,9 +28,9 @@ const spec = appSpec({
     rarezaz: {
       permissions: { notifications: true },
       menuBar: [{ label: 'File', items: [{ label: 'Brew', accelerator: 'CmdOrCtrl+B', actions: say('menu') }] }],
-      tray: { menu: [{ label: 'Pour', actions: say('tray') }] },
+      tray: { menu: [{ label: 'Pour', actions: showAndSay('tray') }] },
       shortcuts: [
-        { accelerator: 'CmdOrCtrl+Alt+T', scope: 'global', actions: say('global') },
+        { accelerator: 'CmdOrCtrl+Alt+T', scope: 'global', actions: showAndSay('global') },
         { accelerator: 'CmdOrCtrl+K', scope: 'window', actions: [notify] },
       ],
     },
@@ -79,11 +80,21 @@ describe.skipIf(!hasDesktop)('an app on the desktop', () => {
     await expect.poll(() => desktop.findWindows('--name', NAME)).toHaveLength(1);
   });
 
+  test('comes back when an item of its tray menu opens a page', async () => {
+    await desktop.activate(NAME);
+    await desktop.clickTray();
+    await expect.poll(() => desktop.findWindows('--name', NAME)).toEqual([]);
+    await desktop.chooseInTray();
+    await expect.poll(() => desktop.findWindows('--name', NAME)).toHaveLength(1);
+  });
+
   test('runs a global shortcut while another program has the focus', async () => {
     desktop.start('yad', '--title=Another program', '--entry');
     await desktop.activate('Another program');
     await desktop.xdotool('key', 'ctrl+alt+t');
     await expect.poll(lastAction).toContain('global');
+    // It opens a page.
+    await expect.poll(() => desktop.xdotool('getactivewindow', 'getwindowname')).toBe(NAME);
   });
 
   test('runs the items of its menu bar by accelerator and by keyboard navigation', async () => {

@@ -59,6 +59,17 @@ describe('global shortcuts', () => {
     expect(shell.shortcuts.size).toBe(0);
   });
 
+  test('bring the window to the front only if they open a page', async () => {
+    const { shell, open } = await recordedHost();
+    const window = await open('a');
+    await window.apply({ shortcuts: [shortcut('quiet', 'Alt+Q'), shortcut('page', 'Alt+P')], showsWindow: ['page'] });
+    window.hide();
+    shell.shortcuts.get('Alt+Q')?.();
+    expect(window.isVisible).toBe(false);
+    shell.shortcuts.get('Alt+P')?.();
+    expect([window.isVisible, window.isFocused, window.commands()]).toEqual([true, true, ['quiet', 'page']]);
+  });
+
   test('never take the keys that type text in other programs', async () => {
     const { shell, open, warn } = await recordedHost();
     const accelerators = ['A', 'Shift+7', 'Space', 'F9', 'CmdOrCtrl+A'];

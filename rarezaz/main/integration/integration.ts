@@ -140,7 +140,9 @@ export class RarezazIntegration {
 
   #send(entry: WindowEntry, commandId: string): void {
     const target = this.#orFirstOpen(entry);
-    if (target) sendEvent(target.win.page, 'host:command', { appId: target.appId, commandId });
+    if (!target) return;
+    if (target.model?.showsWindow?.includes(commandId)) bringToFront(target.win);
+    sendEvent(target.win.page, 'host:command', { appId: target.appId, commandId });
   }
 
   #onTrayClick(creator: WindowEntry): void {

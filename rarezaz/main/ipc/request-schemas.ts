@@ -52,6 +52,7 @@ const integrationModel = z.object({
   sessions: z.enum(RAREZAZ_SESSION_MODES).optional(),
   singleInstance: z.boolean().optional(),
   launchAtLogin: z.boolean().optional(),
+  showsWindow: z.array(text).optional(),
 });
 
 const popupEntry = z.looseObject({}).transform(entry => entry as unknown as PopupMenuEntry);

@@ -68,6 +68,7 @@ export const RarezazTraySchema = z.object({
 });
 export type RarezazTray = z.infer<typeof RarezazTraySchema>;
 
+/** As in the tray, actions that `navigate` to a page also bring the window to the front. */
 export const RarezazShortcutSchema = z.object({
   accelerator: Accelerator,
   /** "window": only while the app's window has the focus; "global": anywhere in the system. */
