@@ -1,3 +1,4 @@
+import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
 
 /** A rejected IPC request, with an HTTP-style status. */
@@ -28,6 +29,8 @@ export class CloudError extends Error {
 
 /** Serializes an error for a page. */
 export function failure(thrown: unknown): IpcErrorEnvelope {
+  const known = asDatabaseError(thrown);
+  if (known) return { __kivoIpcError: true, message: known.message, status: 422, code: known.code };
   if (!Error.isError(thrown)) return { __kivoIpcError: true, message: String(thrown) };
   const { message } = thrown;
   if (!(thrown instanceof RouteError || thrown instanceof CloudError)) return { __kivoIpcError: true, message };

@@ -1,5 +1,6 @@
 import { type InstalledApp, type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import type { HostContext } from './context.ts';
+import { failure } from './errors.ts';
 import { untilListening } from './windows/page-events.ts';
 
 /**
@@ -12,7 +13,7 @@ export async function runInstall(
   install: Promise<InstallResult>,
   open?: (app: InstalledApp) => void,
 ): Promise<void> {
-  const result = await install.catch(installError);
+  const result = await install.catch(error => installError(failure(error)));
   telemetry.install(source, result);
   if (result.ok) broadcast('apps:changed');
   else if (result.reason === 'cancelled') return;

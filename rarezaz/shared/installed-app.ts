@@ -64,7 +64,11 @@ export interface FailedInstall {
 }
 
 /** For an error that the installer didn't foresee. */
-export const installError = ({ message }: Error): FailedInstall => ({ ok: false, reason: 'error', message });
+export const installError = ({ message }: { readonly message: string }): FailedInstall => ({
+  ok: false,
+  reason: 'error',
+  message,
+});
 
 export interface SessionSummary {
   readonly id: string;

@@ -87,7 +87,7 @@ describe('rows copied from the service', () => {
   test('leave the old rows in place when the disk is full', async () => {
     await install({ seed: [{ code: 'old' }] });
     device.data.sqlite.exec('PRAGMA max_page_count = 1');
-    await expect(copy([{ code: 'x'.repeat(1_000_000) }])).rejects.toThrow('The disk is full.');
+    await expect(copy([{ code: 'x'.repeat(1_000_000) }])).rejects.toMatchObject({ cause: { errcode: 13 } });
     expect(await codes()).toEqual(['old']);
   });
 });

@@ -5,7 +5,6 @@ import { ownField } from '#base/records.ts';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
-import { asDiskFullError } from '#infra/db/statement-errors.ts';
 import { type AppScope, ensureCollection, findCollection, newCollection } from '#modules/apps/collections/registry.ts';
 import {
   collectionTable,
@@ -92,11 +91,5 @@ function insertRowsSql(collectionId: string, rows: readonly Row[]): SQL {
 /**
  * Returns the number of rows that each query changed. On the device, collection tables live in the platform database.
  */
-async function transaction(queries: readonly SQL[]): Promise<number[]> {
-  try {
-    return await atomicWrite(handle => queries.map(query => ({ run: () => handle.run(query) })));
-  } catch (error) {
-    // The message of a failed raw query is its SQL text, which the user would be shown.
-    throw asDiskFullError(error) ?? error;
-  }
-}
+const transaction = (queries: readonly SQL[]): Promise<number[]> =>
+  atomicWrite(handle => queries.map(query => ({ run: () => handle.run(query) })));

@@ -6,7 +6,7 @@ import { SerializedList } from '#base/serialized-list.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
 import { isCloudServedPlatformOp } from '#infra/control-plane/local/op-facade.ts';
-import { asDiskFullError } from '#infra/db/statement-errors.ts';
+import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import { classifyError } from '#infra/errors.ts';
 import { saveFile } from '#modules/apps/files/store.ts';
 import { type LoadedApp, loadAppForViewer } from '#modules/apps/load.ts';
@@ -113,7 +113,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     try {
       await updateSessionState(ownerId, sessionId, state);
     } catch (error) {
-      throw toRouteError(asDiskFullError(error) ?? error);
+      throw toRouteError(asDatabaseError(error) ?? error);
     }
   }
 

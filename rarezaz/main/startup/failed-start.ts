@@ -1,3 +1,4 @@
+import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
@@ -6,7 +7,7 @@ class FolderError extends Error {
   readonly folder: string;
 
   constructor(folder: string, cause: unknown) {
-    super((cause as Error).message, { cause });
+    super(asDatabaseError(cause)?.message ?? (cause as Error).message, { cause });
     this.folder = folder;
   }
 }

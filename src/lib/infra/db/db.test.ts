@@ -1,9 +1,11 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { Worker } from 'node:worker_threads';
 import { eq, sql } from 'drizzle-orm';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { installKivoCloudflareEnv } from '../cloud-env.ts';
 import { collectMessage } from '../errors.ts';
@@ -15,6 +17,7 @@ import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
 import { appMembers, apps, appVersions, envSpecs, sessions, systemSettings, users } from './schema.ts';
+import { asDatabaseError } from './statement-errors.ts';
 import { withD1Retry } from './transient.ts';
 
 let data: ReturnType<typeof openPlatformData> | undefined;
@@ -162,6 +165,49 @@ test('a batch is atomic', async () => {
     await atomicWrite(() => [user('d'), user('e')]);
     expect(await db.select({ id: users.id }).from(users)).toEqual([{ id: 'd' }, { id: 'e' }]);
   });
+});
+
+test.each([
+  ['database_error', 'SELECT nothing FROM nowhere', ''],
+  ['database_blocked', 'DELETE FROM users', 'PRAGMA query_only = 1'],
+  ['disk_full', 'CREATE TABLE more (a)', 'PRAGMA max_page_count = 1'],
+  ['too_much_data', 'SELECT zeroblob(2000000000)', ''],
+])('a failure of the class %s becomes a sentence', (code, query, cause) => {
+  using _ = vi.spyOn(console, 'error').mockReturnValue();
+  data = openPlatformData();
+  data.sqlite.exec(cause);
+  let failure: unknown;
+  try {
+    db.run(sql.raw(query));
+  } catch (error) {
+    failure = error;
+  }
+  const shown = asDatabaseError(new Error('outer', { cause: failure }));
+  expect(shown).toMatchObject({ code, message: expect.stringMatching(/^[A-Z][a-z ,']+\./) });
+});
+
+test('a write waits while another program writes', async () => {
+  const path = join(tmpdir(), `kivo-busy-${process.pid}.db`);
+  onTestFinished(() => rmSync(path));
+  data = openPlatformData(path);
+  const isWriting = new Int32Array(new SharedArrayBuffer(4));
+  const backup = `
+    const { parentPort, workerData: [path, isWriting] } = require('node:worker_threads');
+    const other = new (require('node:sqlite').DatabaseSync)(path);
+    other.exec('BEGIN IMMEDIATE');
+    parentPort.postMessage('locked');
+    // Holds the lock until the main thread is about to write, and a moment longer.
+    Atomics.wait(isWriting, 0, 0);
+    Atomics.wait(isWriting, 0, 1, 100);
+    other.exec('COMMIT');
+    other.close();
+  `;
+  const worker = new Worker(backup, { eval: true, workerData: [path, isWriting] });
+  await once(worker, 'message');
+  Atomics.store(isWriting, 0, 1);
+  Atomics.notify(isWriting, 0);
+  await addUser('ada');
+  await once(worker, 'exit');
 });
 
 test('deletes cascade, in memory and in a file', async () => {

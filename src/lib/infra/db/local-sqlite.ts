@@ -20,11 +20,14 @@ export interface LocalDb extends Db {
   readonly sqlite: DatabaseSync;
 }
 
+/** Waits for a backup or another program that is writing. The host stands still meanwhile, so not for long. */
+const BUSY_TIMEOUT_MS = 3000;
+
 /** Opens the database at `path`, or one in memory for ":memory:". */
 export function createLocalSqliteDb(path: string): LocalDb {
   // SQLite would create the file world-readable. Its WAL and SHM files inherit this mode.
   if (path !== ':memory:' && !existsSync(path)) writeFileSync(path, '', { mode: 0o600 });
-  const sqlite = new DatabaseSync(path);
+  const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
     // With FULL, a committed row survives a power cut, not only a crash.

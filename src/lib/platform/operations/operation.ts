@@ -1,8 +1,7 @@
 // The common shape of built-in and app-defined operations, and the function that runs them.
 import type { z } from 'zod';
 import { SerializedList } from '#base/serialized-list.ts';
-import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
-import { asDiskFullError } from '#infra/db/statement-errors.ts';
+import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
@@ -88,7 +87,7 @@ export async function runOperation(
   try {
     result = await operation.handler(params, context);
   } catch (failure) {
-    throw asDiskFullError(failure) ?? asExpectedAppDataError(failure) ?? failure;
+    throw asDatabaseError(failure) ?? failure;
   }
 
   if (result instanceof SerializedList) return context.forwardsJson ? result : JSON.parse(result.text);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedList } from '#base/serialized-list.ts';
 import { db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
@@ -168,6 +168,7 @@ test('a missing collection is empty, and concurrent first inserts create it once
 });
 
 test('an insert is all or nothing', async () => {
+  using _ = vi.spyOn(console, 'error').mockReturnValue();
   await insert([{ n: 0 }]);
   let deep: unknown = 1;
   for (let level = 0; level < 2000; level++) deep = [deep];
@@ -181,8 +182,8 @@ test('a missing table reads as empty, but a database error throws', async () => 
   data.sqlite.exec(`DROP TABLE ${table}`);
   expect(await query()).toEqual([]);
   data.sqlite.exec(`CREATE VIEW ${table} AS SELECT 1 AS id, 1 AS version, zeroblob(1 << 31) AS data`);
-  await expect(query()).rejects.toThrow('too big');
-  await expect(call('aggregate', { op: 'max', field: 'n' })).rejects.toThrow('too big');
+  await expect(query()).rejects.toMatchObject({ code: 'too_much_data' });
+  await expect(call('aggregate', { op: 'max', field: 'n' })).rejects.toMatchObject({ code: 'too_much_data' });
 });
 
 const roles = ['editor', 'manager'];
