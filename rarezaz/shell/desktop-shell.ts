@@ -29,8 +29,8 @@ export interface DesktopShell extends Events<ShellEvents> {
   readonly isReady: boolean;
   /** Resolves once windows can be opened. */
   whenReady(): Promise<void>;
-  /** True when no other host uses the user-data folder. Otherwise this process's `argv` is forwarded to that host. */
-  requestSingleInstanceLock(): Promise<boolean>;
+  /** True when no other host uses the folder. Otherwise this process's `argv` is forwarded to that host. */
+  requestSingleInstanceLock(folder: string): Promise<boolean>;
   /** Registers this program as the desktop's handler for URLs with that scheme and for files of that type. */
   registerProtocolClient(scheme: string, fileType: FileType): Promise<boolean>;
   /** Shuts down gracefully: closes the windows, then runs the `onQuit` handlers. */

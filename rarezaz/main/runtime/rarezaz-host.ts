@@ -7,7 +7,7 @@ import type {
   RarezazHost,
 } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
-import { dataFolder } from './runtime.ts';
+import { dataFolder } from '../data-folder.ts';
 
 /** Gives `platform.rarezaz.*` operations access to the user's machine through the desktop shell. */
 export class NativeRarezazHost extends DeviceFiles implements RarezazHost {

@@ -1,8 +1,8 @@
-import { join } from 'node:path';
 import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/runtime.ts';
 import type { UserViewer } from '#modules/auth/viewer.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
+import { dataFolder } from '../data-folder.ts';
 import { AppRunners } from './app-runners.ts';
 import { findOrAddDeviceUser, loadOrCreateDeviceId } from './device-identity.ts';
 import { createRarezazOpExecutor } from './op-executor.ts';
@@ -18,10 +18,6 @@ export interface RarezazRuntime {
   /** Aborts running operations and closes the database. */
   close(): void;
 }
-
-/** The directory of installed apps and their data. */
-export const dataFolder = (shell: Pick<DesktopShell, 'getPath'>): string =>
-  process.env.KIVO_RAREZAZ_DATA_DIR || join(shell.getPath('userData'), 'kivo-data');
 
 /** Starts the local platform and installs its database, storage and control plane as the process-wide defaults. */
 export async function bootRarezazRuntime(

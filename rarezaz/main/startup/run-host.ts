@@ -1,6 +1,7 @@
 import { ASSET_PROTOCOL, DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
+import { dataFolder } from '../data-folder.ts';
 import { endFailedStart, inFolder } from './failed-start.ts';
 import { LaunchRequests } from './launch-requests.ts';
 import type { StartOptions } from './start-host.ts';
@@ -16,7 +17,8 @@ export async function runHost(shell: DesktopShell, options: StartOptions = {}): 
 async function start(shell: DesktopShell, options: StartOptions): Promise<boolean> {
   shell.registerScheme(ASSET_PROTOCOL);
   const launchRequests = new LaunchRequests(shell);
-  if (!(await inFolder(shell.getPath('userData'), () => shell.requestSingleInstanceLock()))) return false;
+  const folder = dataFolder(shell);
+  if (!(await inFolder(folder, () => shell.requestSingleInstanceLock(folder)))) return false;
   inBackground('links', shell.registerProtocolClient(DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE));
   // Taking the lock started the browser, which is slow. Load the services in the meantime.
   const { startHost } = await import('./start-host.ts');

@@ -143,10 +143,8 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   // The process
 
-  async requestSingleInstanceLock(): Promise<boolean> {
-    this.#stopListening = await takeSingleInstance(this.getPath('userData'), this.argv, argv =>
-      this.emit('second-start', argv),
-    );
+  async requestSingleInstanceLock(folder: string): Promise<boolean> {
+    this.#stopListening = await takeSingleInstance(folder, this.argv, argv => this.emit('second-start', argv));
     // Start the browser early, in parallel with the host's startup. A failure surfaces in the next `whenReady()`.
     if (this.#stopListening) void this.whenReady().catch(() => {});
     return this.#stopListening !== undefined;

@@ -204,9 +204,9 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
     this.#quitHandlers.push(handler);
   }
 
-  /** Records the exit code and throws, since the real one never returns. */
+  /** Records the first exit code and throws, since the real one never returns. */
   exit(code: number): never {
-    this.exitCode = code;
+    this.exitCode ??= code;
     throw new Error(`The host has ended itself with exit code ${code}`);
   }
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { fieldAt } from '#base/records.ts';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { browserProcesses } from './browser-processes.ts';
 import { browserWith } from './browser-with.ts';
 
@@ -69,9 +70,16 @@ export class RunningHost {
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 
-  /** Starts the program again while it runs. Resolves to that process's output once it has exited with 0. */
+  /**
+   * Starts the program again while it runs, from a configuration folder that leads to the same data. Resolves to that
+   * process's output once it has exited with 0.
+   */
   async startSecond(...argv: readonly string[]): Promise<string> {
-    return (await promisify(execFile)(process.execPath, [this.#program, ...argv], { env: this.#env })).stdout;
+    const config = mkdtempSync(join(this.#folder, 'config-'));
+    mkdirSync(join(config, PRODUCT_NAME));
+    symlinkSync(this.dataDir, join(config, PRODUCT_NAME, 'kivo-data'));
+    const env = { ...this.#env, XDG_CONFIG_HOME: config, KIVO_RAREZAZ_DATA_DIR: undefined };
+    return (await promisify(execFile)(process.execPath, [this.#program, ...argv], { env })).stdout;
   }
 
   /** The window that shows the route. Waits until there is one, and its root view listens to the host's events. */

@@ -16,7 +16,7 @@ const shell = new BrowserShell({
   userData: join(folder, 'user-data'),
 });
 shell.on('second-start', args => report('second start', ...args));
-if (!(await shell.requestSingleInstanceLock())) {
+if (!(await shell.requestSingleInstanceLock(shell.getPath('userData')))) {
   report('not alone');
   shell.exit(0);
 }
