@@ -1,7 +1,9 @@
+import { DATABASE_DAMAGED } from '#infra/db/statement-errors.ts';
 import type { HostChannel, HostReply } from '#rarezaz/shared/api.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import type { HostContext } from '../context.ts';
 import { failure, RouteError } from '../errors.ts';
+import { rememberDamage } from '../runtime/lost-data.ts';
 import { appHandlers } from './app-handlers.ts';
 import { mayCall } from './channel-access.ts';
 import { cloudHandlers } from './cloud-handlers.ts';
@@ -38,7 +40,8 @@ async function answer<Channel extends HostChannel>(
     }
     return await handlers[channel](request, sender);
   } catch (error) {
-    const message = Error.isError(error) ? error.message : 'error';
-    throw Object.assign(new Error(message, { cause: error }), { ipc: failure(error) });
+    const ipc = failure(error);
+    if (ipc.code === DATABASE_DAMAGED) rememberDamage(context.runtime.dataDir);
+    throw Object.assign(new Error(ipc.message, { cause: error }), { ipc });
   }
 }

@@ -1,10 +1,13 @@
 import { withTimeout } from '#base/with-timeout.ts';
 import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
 import { DiskReserve } from '../apps/disk-reserve.ts';
+import { warnOnFailure } from '../background.ts';
 import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';
 import type { HostContext } from '../context.ts';
-import { bootRarezazRuntime, dataFolder } from '../runtime/runtime.ts';
+import { dataFolder } from '../data-folder.ts';
+import { openOrStartAnew } from '../runtime/lost-data.ts';
+import { bootRarezazRuntime } from '../runtime/runtime.ts';
 import { assetHandler } from '../windows/asset-protocol.ts';
 import { downloadsTo } from '../windows/downloads.ts';
 import { PageAccess } from '../windows/page-access.ts';
@@ -31,10 +34,13 @@ export async function openServices(shell: DesktopShell, address?: CloudAddress):
     return file && { ...file, name: fileId };
   });
   const rule = linkRule(shell, downloadsTo(shell, assets));
-  new DiskReserve(dataFolder(shell)).shrinkIfDiskIsFull();
-  const context = await inFolder(dataFolder(shell), async () =>
-    createContext(shell, cloud, await bootRarezazRuntime(shell, cloud), access, rule),
-  );
-  await Promise.all([shell.whenReady(), tokenLoaded, context.apps.restoreLostRecords()]);
+  const folder = dataFolder(shell);
+  new DiskReserve(folder).shrinkIfDiskIsFull();
+  const context = await inFolder(folder, async () => {
+    const runtime = await openOrStartAnew(shell, folder, () => bootRarezazRuntime(shell, cloud));
+    return createContext(shell, cloud, runtime, access, rule);
+  });
+  const records = warnOnFailure('[apps] could not check the install records:', () => context.apps.restoreLostRecords());
+  await Promise.all([shell.whenReady(), tokenLoaded, records]);
   return { context, assets };
 }

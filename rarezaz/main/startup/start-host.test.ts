@@ -1,4 +1,14 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -398,6 +408,84 @@ test('an app whose install record was lost is listed again after a restart', asy
   await quit(first);
   rmSync(join(folder, 'data/installs/notes%2F1.json'));
   expect(await call(await start(), 'apps.list')).toMatchObject([{ id: 'notes/1' }]);
+});
+
+describe('data that was lost', () => {
+  const START_ANEW = 0;
+  const inData = (name: string) => join(folder, 'data', name);
+  const listed = async (shell: RecordingShell) => (await call(shell, 'apps.list')).map(({ id }) => id);
+  const query = { appId: 'notes/1', operation: 'platform.db.query', params: { collection: 'items' } };
+
+  /** Leaves an app with a large collection behind. */
+  async function installAndQuit(): Promise<void> {
+    const shell = await start();
+    const seed = Array.from({ length: 50 }, () => ({ text: 'x'.repeat(50_000) }));
+    const spec = { ...notes(), data: { collections: { items: { schema: { text: 'string' }, seed } } } };
+    await call(shell, 'apps.installSpec', { spec });
+    await quit(shell);
+  }
+
+  async function startWithAnswer(messageBox: number): Promise<RecordingShell> {
+    const shell = createShell();
+    shell.answers.messageBox = messageBox;
+    await runHost(shell).catch(() => {});
+    return shell;
+  }
+
+  test.each<[string, RegExp, () => void]>([
+    ['a damaged header', /can't be read$/, () => overwrite(0, 100)],
+    ['a damaged schema', /can't be read$/, () => overwrite(200, 4000)],
+    [
+      'an empty file beside its log',
+      /missing$/,
+      () => {
+        writeFileSync(inData('data.db'), '');
+        writeFileSync(inData('data.db-wal'), 'log');
+      },
+    ],
+  ])('%s lets the user quit, or start anew beside the old files', async (_, title, damage) => {
+    await installAndQuit();
+    damage();
+    const lost = readdirSync(inData('')).filter(name => name.startsWith('data.db'));
+    const before = readFileSync(inData('data.db'));
+    const refused = await startWithAnswer(1);
+    expect([refused.exitCode, refused.opened]).toEqual([0, []]);
+    expect(refused.dialogs[0]).toMatchObject({
+      message: expect.stringMatching(title),
+      buttons: ['Start anew', 'Quit'],
+    });
+    expect(before.equals(readFileSync(inData('data.db')))).toBe(true);
+
+    const shell = await startWithAnswer(START_ANEW);
+    expect(await listed(shell)).toEqual([]);
+    const [kept = '', ...logs] = readdirSync(inData('')).filter(name => name.startsWith('old-data-'));
+    expect([kept, ...logs].map(name => name.replace(/^old-data-.*Z/, 'data'))).toEqual(lost);
+    expect(before.equals(readFileSync(inData(kept)))).toBe(true);
+    await quit(shell);
+    expect((await startWithAnswer(START_ANEW)).dialogs).toEqual([]);
+  });
+
+  test('damage that is found later is reported plainly, and the next start offers to go on', async () => {
+    await installAndQuit();
+    overwrite(statSync(inData('data.db')).size - 1_000_000, 500_000);
+    const shell = await start();
+    expect(await listed(shell)).toEqual(['notes/1']);
+    const failed = { message: expect.stringMatching(/^Some of the data on this device is damaged/), status: 422 };
+    await expect(call(shell, 'runtime.runOperation', query)).rejects.toMatchObject({ ipc: failed });
+    await quit(shell);
+
+    const again = await startWithAnswer(1);
+    expect(again.dialogs).toMatchObject([{ buttons: ['Start anew', 'Go on', 'Quit'] }]);
+    expect(await listed(again)).toEqual(['notes/1']);
+    await quit(again);
+    expect((await startWithAnswer(1)).dialogs).toEqual([]);
+  });
+
+  function overwrite(at: number, length: number): void {
+    const file = openSync(inData('data.db'), 'r+');
+    writeSync(file, Buffer.alloc(length, 0xa5), 0, length, at);
+    closeSync(file);
+  }
 });
 
 test('installed apps are reconciled with the service at startup', async () => {
