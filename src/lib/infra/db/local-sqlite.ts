@@ -12,16 +12,13 @@ import { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
 import type { Batch, Db, Runnable, Statement } from './handle.ts';
 import { InsertDialect } from './insert-dialect.ts';
 import * as schema from './schema.ts';
-import { WriteTurns } from './write-turns.ts';
+import { BUSY_TIMEOUT_MS, WriteTurns } from './write-turns.ts';
 
 export interface LocalDb extends Db {
   readonly batch: Batch;
   readonly close: () => void;
   readonly sqlite: DatabaseSync;
 }
-
-/** Waits for a backup or another program that is writing. The host stands still meanwhile, so not for long. */
-const BUSY_TIMEOUT_MS = 3000;
 
 /** Opens the database at `path`, or one in memory for ":memory:". */
 export function createLocalSqliteDb(path: string): LocalDb {

@@ -2,6 +2,7 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { parentPort, workerData } from 'node:worker_threads';
 import type { SerializedList } from '#base/serialized-list.ts';
+import { BUSY_TIMEOUT_MS } from '#infra/db/write-turns.ts';
 import { type StoredRow, toRecord } from './stored-row.ts';
 
 export interface ThreadRequest {
@@ -40,7 +41,7 @@ const RESULTS: { readonly [Name in keyof ThreadResults]: Read<ThreadResults[Name
   },
 };
 
-const sqlite = new DatabaseSync(workerData);
+const sqlite = new DatabaseSync(workerData, { timeout: BUSY_TIMEOUT_MS });
 sqlite.exec('PRAGMA synchronous = FULL');
 
 function answer({ id, sql, params, result, select }: ThreadRequest): ThreadReply {
