@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Handler } from '#demo-service/http.ts';
+import { type Handler, refuse } from '#demo-service/http.ts';
 import { BUILDER_ROUTES } from '#demo-service/routes/builder.ts';
 import type { BuilderInvokeRequest } from '#rarezaz/shared/stream-relay.ts';
 import { tokenTotal } from '#rarezaz/shared/token-stats.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
+import { appSpec } from '#test/support/data/platform-data.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
 const INVOKE = '/api/build/invoke';
@@ -105,11 +106,22 @@ test('a sentence becomes an app in its own window, despite reloads and a dropped
   await app.getByText('Buy stamps').waitFor();
 });
 
-test('a cancelled turn is over for the screen, for its open question and for the service', async () => {
+test('a description outlives a failed opening, and a cancelled turn is over for the service too', async () => {
   const answers = callsTo('/api/build/invoke/answer').length;
+  const spec = '/api/rarezaz/apps/books/spec';
+  const meta = { id: 'books', name: 'Books', target: 'rarezaz' };
+  service.answerWith('/api/apps', () => ({ appId: service.addApp(appSpec({ meta })).id }));
+  service.answerWith(spec, () => refuse(503, 'Too busy'));
   await button('My apps').click();
   await page.getByRole('main').locator('textarea').fill('A list for my books');
   await page.keyboard.press('Enter');
+  await page.getByText('Too busy').waitFor();
+  await button('My apps').click();
+  service.answerWith(spec);
+  await page.getByRole('navigation').getByRole('button', { name: 'Books' }).click();
+  const composer = page.getByLabel('Describe the app or the next change…');
+  expect(await composer.inputValue()).toBe('A list for my books');
+  await composer.press('Enter');
   const log = page.getByRole('log');
   await log.getByText('Errands', { exact: true }).click();
   await button('Cancel').click();

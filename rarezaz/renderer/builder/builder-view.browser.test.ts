@@ -241,8 +241,10 @@ test('a prompt is sent or in the composer, whatever fails on the way', async () 
   await text('Opening the builder…').waitFor();
   await myApps();
   await stage.open('kept');
-  await expect.poll(prompts).toEqual(['A shop']);
+  expect([await composer().inputValue(), await prompts()]).toEqual(['A shop', []]);
 
+  await composer().press('Enter');
+  await expect.poll(prompts).toEqual(['A shop']);
   await refuse();
   await text('The sign-in has expired').waitFor();
   await stage.setSignedIn(false);

@@ -7,7 +7,7 @@ import { useDebugMode } from '#platform/ui-kit/controls/debug-mode.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { BackTitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
-import { type NewAppPrompt, newAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
+import { type NewAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { builderTransport } from '../host/builder-transport.ts';
@@ -36,7 +36,7 @@ export interface BuilderViewProps {
 export function BuilderView(props: BuilderViewProps): ReactNode {
   const { appId, sessionId, onBack } = props;
   const t = useTranslations('rarezaz.builder');
-  const [firstPrompt] = useState(() => newAppPrompt(appId));
+  const [firstPrompt] = useState(() => takeNewAppPrompt(appId));
   const { draft, loaded, failure, actions } = useBuilderDraft(appId, sessionId);
   return (
     <div className="host-chrome flex min-h-0 flex-1 flex-col">
@@ -95,12 +95,6 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
     },
   };
 
-  function onAutoStarted(): void {
-    // The chat has it now, and returns it to the composer if the service doesn't get it.
-    takeNewAppPrompt(appId);
-    setUnsentPrompt(undefined);
-  }
-
   function onTurnEnd(end: BuilderTurnEnd): void {
     actions.catchUpWithTurn(end);
     for (const refresh of [refreshTierAccess, workspace.refresh, schedules.refresh]) refresh();
@@ -158,7 +152,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
             showRaw={isDebugging}
             disabledReason={signedOutText}
             autoStartPrompt={unsentPrompt}
-            onAutoStarted={onAutoStarted}
+            onAutoStarted={() => setUnsentPrompt(undefined)}
             onSpecUpdated={actions.updateSpec}
             onSessionRenamed={sessions.renameCurrent}
             onTurnDone={actions.syncFromCloud}

@@ -1,5 +1,6 @@
 // Carries a new app's first prompt from the launchpad to the Builder screen of the same window.
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
+import { keepUnsentPrompt } from './unsent-prompt.ts';
 
 export interface NewAppPrompt {
   readonly prompt: string;
@@ -11,10 +12,8 @@ const pending = new Map<string, NewAppPrompt>();
 
 export function stashNewAppPrompt(appId: string, prompt: NewAppPrompt): void {
   pending.set(appId, prompt);
+  keepUnsentPrompt(appId, prompt.prompt);
 }
-
-/** Leaves the prompt in place, because the Builder screen may close before it could be sent. */
-export const newAppPrompt = (appId: string): NewAppPrompt | undefined => pending.get(appId);
 
 /** Removes the prompt, so that it is sent only once. */
 export function takeNewAppPrompt(appId: string): NewAppPrompt | undefined {

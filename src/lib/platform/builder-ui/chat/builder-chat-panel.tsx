@@ -7,7 +7,7 @@ import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import { latestProposalKey } from '../proposals/proposal-blocks.ts';
 import { BuilderMessage, CurrentDesignKeyContext, type LastMessageProps } from './builder-message.tsx';
 import { ChatComposer } from './chat-composer.tsx';
-import { useUnconfirmedPrompt } from './composer-text.ts';
+import { useUnsentPrompt } from './composer-text.ts';
 import { TokenUsageLine } from './token-usage-line.tsx';
 import { type UseBuilderChatOptions, useBuilderChat } from './use-builder-chat.ts';
 import { useStickToBottom } from './use-stick-to-bottom.ts';
@@ -33,7 +33,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
   const { appId, tierAccess = [], creditBalanceMicro = 0, showRaw = false, disabledReason, autoStartPrompt } = props;
   const [modelTier, setModelTier] = useModelTier(tierAccess, props.initialModelTier);
   const [state, chat] = useBuilderChat({ ...props, modelTier });
-  useUnconfirmedPrompt(appId, chat);
+  useUnsentPrompt(appId, chat, autoStartPrompt !== undefined);
   const { items, pending, bootPhase, compacting, autoRetryIn, tokenStats } = state;
   const transcript = useStickToBottom();
   const isBlocked = pending || Boolean(disabledReason);

@@ -1,25 +1,32 @@
-// What the user has typed for the Builder outlives the chat. So does a prompt that the service may not have got: the
-// next chat of the same app has it in its composer, unless its history shows that it arrived.
 import { useEffect, useState } from 'react';
-import { keepValue, keptValue, useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
+import { keepValue, keptValue } from '#platform/ui-kit/kept-values.ts';
+import { keepUnsentPrompt, takeUnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 import type { BuilderChat } from './turn/builder-chat.ts';
 import { trailingRepeats } from './turn/chat-items.ts';
 
-const textKey = (appId: string) => `builder text ${appId}`;
-const promptKey = (appId: string) => `builder prompt ${appId}`;
+const keyOf = (appId: string) => `builder text ${appId}`;
 
-export const useComposerText = (appId: string): [text: string, setText: (text: string) => void] =>
-  useKeptState(textKey(appId), '');
+export const useComposerText = (appId: string) => useKeptState(keyOf(appId), '');
 
-/** Must run before the composer is rendered. */
-export function useUnconfirmedPrompt(appId: string, chat: BuilderChat): void {
-  useState(() => restorePrompt(appId, chat));
-  useEffect(() => () => keepValue(promptKey(appId), chat.unconfirmedPrompt), [appId, chat]);
+/**
+ * Keeps each prompt until the service is known to have it. The next chat of the same app then has it in its composer,
+ * unless `isAutoStarting` or its history shows that it arrived. Must run before the composer is rendered.
+ */
+export function useUnsentPrompt(appId: string, chat: BuilderChat, isAutoStarting: boolean): void {
+  useState(() => isAutoStarting || restorePrompt(appId, chat));
+  useEffect(
+    () =>
+      chat.subscribe(({ unconfirmedPrompt }, before) => {
+        if (unconfirmedPrompt !== before.unconfirmedPrompt) keepUnsentPrompt(appId, unconfirmedPrompt);
+      }),
+    [appId, chat],
+  );
 }
 
 function restorePrompt(appId: string, chat: BuilderChat): void {
-  const prompt = keptValue<string | undefined>(promptKey(appId), undefined);
-  if (prompt === undefined || trailingRepeats(chat.getState().items, prompt) > 0) return;
-  const typed = keptValue(textKey(appId), '');
-  keepValue(textKey(appId), typed === '' ? prompt : `${prompt}\n\n${typed}`);
+  const prompt = takeUnsentPrompt(appId);
+  if (prompt === '' || trailingRepeats(chat.getState().items, prompt) > 0) return;
+  const typed = keptValue(keyOf(appId), '');
+  keepValue(keyOf(appId), typed === '' ? prompt : `${prompt}\n\n${typed}`);
 }

@@ -1,5 +1,5 @@
 // The Builder chat without its UI: the messages, one turn at a time, retries, token totals and notifications.
-import { createObservable, type Observable } from '#base/observable.ts';
+import { createObservable, type Listener, type Observable } from '#base/observable.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
 import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
@@ -35,6 +35,8 @@ export interface BuilderChatState {
   readonly lastTurn: TokenStats | null;
   /** Seconds until the last message's prompt is resent automatically; null if no resend is armed. */
   readonly autoRetryIn: number | null;
+  /** The last prompt, until the service is known to have it; then empty. */
+  readonly unconfirmedPrompt: string;
 }
 
 export interface BuilderChatOptions extends BuilderSessionRef {
@@ -85,7 +87,6 @@ export class BuilderChat {
   #countdown: AbortController | undefined;
   /** Where the last turn's stream broke off, if it ended as a lost connection. */
   #lost: { readonly itemId: string; readonly lastSeq: number } | undefined;
-  #unconfirmedPrompt: string | undefined;
   #isClosed = false;
 
   /** `options` is called at each use, so that the latest tier and callbacks apply. */
@@ -99,16 +100,12 @@ export class BuilderChat {
       tokenStats: initialTokenStats,
       lastTurn: null,
       autoRetryIn: null,
+      unconfirmedPrompt: '',
     });
   }
 
   readonly getState = (): BuilderChatState => this.#store.getState();
-  readonly subscribe = (listener: () => void): (() => void) => this.#store.subscribe(listener);
-
-  /** The text of the last prompt, unless the service is known to have it. */
-  get unconfirmedPrompt(): string | undefined {
-    return this.#unconfirmedPrompt;
-  }
+  readonly subscribe = (listener: Listener<BuilderChatState>): (() => void) => this.#store.subscribe(listener);
 
   /** Re-attaches to the turn that was running when the chat was opened, if any. */
   open(): void {
@@ -175,7 +172,7 @@ export class BuilderChat {
       ...(attachments && { hotAttachments: attachments }),
     };
     const lost = this.#lost;
-    this.#unconfirmedPrompt = text;
+    this.#store.set({ unconfirmedPrompt: text });
     return this.#runTurn(
       reply,
       runner => (lost?.itemId === reply.id ? runner.resend(request, lost.lastSeq) : runner.send(request)),
@@ -226,7 +223,7 @@ export class BuilderChat {
       await withTimeout(STOP_TIMEOUT_MS, this.#options().transport.stopTurn(this.#session()), undefined);
     }
     this.#turn = undefined;
-    if (ending.kind === 'reconciled') this.#unconfirmedPrompt = undefined;
+    if (ending.kind === 'reconciled') this.#store.set({ unconfirmedPrompt: '' });
     // A refused retry, for example while signed out, says nothing about the lost turn: the next one must ask again.
     if (ending.kind !== 'refused') {
       this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
@@ -240,9 +237,8 @@ export class BuilderChat {
   }
 
   #onEvent(event: TurnEvent, { message, bootPhase, compacting, liveTurn, outcome }: TurnState): void {
-    this.#unconfirmedPrompt = undefined;
     if (this.#isClosed) return;
-    this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn });
+    this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn, unconfirmedPrompt: '' });
     const { onSessionRenamed, onSpecUpdated, onTurnDone } = this.#options();
     if (event.type === 'session-renamed') onSessionRenamed?.(event.name);
     else if (event.type === 'spec-updated') onSpecUpdated?.(event.spec, event.warnings);
