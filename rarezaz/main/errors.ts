@@ -1,3 +1,4 @@
+import type { Translator } from '#i18n/translator.ts';
 import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
 
@@ -27,12 +28,15 @@ export class CloudError extends Error {
   }
 }
 
-/** Serializes an error for a page. */
-export function failure(thrown: unknown): IpcErrorEnvelope {
+/** Serializes an error for a page. The technical reason why the service can't be reached only goes to the log. */
+export function failure(thrown: unknown, t: Translator): IpcErrorEnvelope {
   const known = asDatabaseError(thrown);
   if (known) return { __kivoIpcError: true, message: known.message, status: 422, code: known.code };
   if (!Error.isError(thrown)) return { __kivoIpcError: true, message: String(thrown) };
   const { message } = thrown;
   if (!(thrown instanceof RouteError || thrown instanceof CloudError)) return { __kivoIpcError: true, message };
-  return { __kivoIpcError: true, message, status: thrown.status, code: thrown.code };
+  const { status, code } = thrown;
+  const isUnreachable = thrown instanceof CloudError && code === 'offline';
+  if (isUnreachable) console.warn('[cloud]', message);
+  return { __kivoIpcError: true, message: isUnreachable ? t('rarezaz.serviceUnreachable') : message, status, code };
 }

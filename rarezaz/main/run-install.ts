@@ -1,6 +1,7 @@
 import { type InstalledApp, type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import type { HostContext } from './context.ts';
 import { failure } from './errors.ts';
+import { makeT } from './i18n.ts';
 import { untilListening } from './windows/page-events.ts';
 
 /**
@@ -8,12 +9,12 @@ import { untilListening } from './windows/page-events.ts';
  * The launchpad shows how it ended, without leaving its current screen, unless `open` opens the installed app.
  */
 export async function runInstall(
-  { launchpad, telemetry, broadcast }: HostContext,
+  { launchpad, telemetry, broadcast, locale }: HostContext,
   source: 'package' | 'cloud',
   install: Promise<InstallResult>,
   open?: (app: InstalledApp) => void,
 ): Promise<void> {
-  const result = await install.catch(error => installError(failure(error)));
+  const result = await install.catch(error => installError(failure(error, makeT(locale))));
   telemetry.install(source, result);
   if (result.ok) broadcast('apps:changed');
   else if (result.reason === 'cancelled') return;

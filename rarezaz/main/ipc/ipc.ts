@@ -3,6 +3,7 @@ import type { HostChannel, HostReply } from '#rarezaz/shared/api.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import type { HostContext } from '../context.ts';
 import { failure, RouteError } from '../errors.ts';
+import { makeT } from '../i18n.ts';
 import { rememberDamage } from '../runtime/lost-data.ts';
 import { appHandlers } from './app-handlers.ts';
 import { mayCall } from './channel-access.ts';
@@ -40,7 +41,7 @@ async function answer<Channel extends HostChannel>(
     }
     return await handlers[channel](request, sender);
   } catch (error) {
-    const ipc = failure(error);
+    const ipc = failure(error, makeT(context.locale));
     if (ipc.code === DATABASE_DAMAGED) rememberDamage(context.runtime.dataDir);
     throw Object.assign(new Error(ipc.message, { cause: error }), { ipc });
   }

@@ -25,7 +25,7 @@ import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import type { InvokeOutcome, SessionState, StoredFile } from '#platform/runtime/transport/transport.ts';
 import type { FileUpload, HostOperationReply, RunOperationCall } from '#rarezaz/shared/api.ts';
 import type { CloudCalls } from '../cloud/endpoints.ts';
-import { RouteError } from '../errors.ts';
+import { CloudError, RouteError } from '../errors.ts';
 import { previewAccess, rarezazAccess } from './access.ts';
 import type { RarezazRuntime } from './runtime.ts';
 import { SessionNamer } from './session-namer.ts';
@@ -181,7 +181,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     const scope = { tenantId: ownerId, appId, sessionId, userId: this.#userId };
     const answer = await this.#controlPlane.dispatchCloudServedOp(operation, params, scope);
     if (answer.ok) return answer.value;
-    throw new RouteError(answer.error, answer.expected === false ? 500 : 422, answer.code);
+    throw new CloudError(answer.error, answer.expected === false ? 500 : 422, answer.code);
   }
 
   /** Returns the session's new name, if this call named it. */
@@ -210,8 +210,8 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
 const agentToolNotAllowed = (message: string): RouteError => new RouteError(message, 403, 'agent_tool_not_allowed');
 
 /** Maps an operation's error to the status and code that pages see. */
-function toRouteError(error: unknown): RouteError {
-  if (error instanceof RouteError) return error;
+function toRouteError(error: unknown): RouteError | CloudError {
+  if (error instanceof RouteError || error instanceof CloudError) return error;
   if (error instanceof OperationNotFoundError) return new RouteError(error.message, 404);
   if (error instanceof OperationParamsError) return new RouteError(error.message, 400);
   const { message, code } = Error.isError(error) ? (error as Error & { code?: unknown }) : {};

@@ -39,12 +39,13 @@ export function createContext(
   const apps = new AppStore(runtime);
   const sessions = new AppSessions(runtime, apps, cloud);
   const locale = hostLocale(shell);
+  const t = makeT(locale);
   const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
   const rarezazHost = new NativeRarezazHost(shell);
   installRarezazHost(rarezazHost);
   const windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);
-  const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud));
+  const streams = new StreamHub(cloud, createAgentBridge(runtime, apps, runtimeApi, cloud), t);
   const launchers = new Launchers(shell, apps, runtime.dataDir);
   const integration = new RarezazIntegration({
     shell,
@@ -56,7 +57,7 @@ export function createContext(
   const onFocus = () => integration.restoreHostMenu();
   const launchpad = new Launchpad(shell, linkRule, join(runtime.dataDir, 'launchpad.json'), onFocus);
   const broadcast = broadcastToAll(shell);
-  const title = makeT(locale)('rarezaz.updater.window.title');
+  const title = t('rarezaz.updater.window.title');
   const updateWindow = new UpdateWindow({ shell, linkRule, title, onFocus });
   const updater = new HostUpdater({
     shell,

@@ -205,6 +205,12 @@ describe('an IPC call', () => {
       const error = await answer.catch((thrown: Error & { ipc: object }) => thrown);
       return { ...(error as { ipc: object }).ipc, message: (error as Error).message };
     };
+    await service.close();
+    const message = "The Kivo service can't be reached. Check your internet connection.";
+    const request = { method: 'GET', path: '/api/apps/x/workspace', headers: [], body: null };
+    expect(await fail('cloud.request', request)).toEqual({ __kivoIpcError: true, message, code: 'offline' });
+    expect(console.warn).toHaveBeenCalledWith('[cloud]', expect.stringContaining('ECONNREFUSED'));
+
     const refusals = [
       ['shell.openExternal', { url: 'file:///etc/passwd' }, 400, 'blocked_scheme', 'blocked URL scheme'],
       ['shell.openExternal', { url: 'https://example.org/' }, 403, 'no_user_action', expect.any(String)],

@@ -12,6 +12,15 @@ let shell: RecordingShell;
 let cloud: CloudClient;
 let hub: StreamHub;
 
+type Intercept = (scope: unknown, item: AgentStreamItem) => Promise<boolean>;
+
+const openHub = (intercept: Intercept) =>
+  new StreamHub(
+    cloud,
+    { prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }), intercept },
+    key => key,
+  );
+
 const turn = { appId: 'app', sessionId: 'session', agentName: 'helper' };
 const ai = (prompt: string): StreamRequest => ({ kind: 'ai', req: { appId: 'app', params: { prompt } } });
 const agent: StreamRequest = { kind: 'agent-invoke', req: { ...turn, prompt: 'Hello' } };
@@ -25,10 +34,7 @@ beforeEach(async () => {
   shell = new RecordingShell({ without: ['credentials'] });
   cloud = openCloudClient(shell, service.url);
   await cloud.setToken(service.issueToken());
-  hub = new StreamHub(cloud, {
-    prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),
-    intercept: async (_scope, { ev }: AgentStreamItem) => (ev.type as string) === 'device-tool-call',
-  });
+  hub = openHub(async (_scope, { ev }) => (ev.type as string) === 'device-tool-call');
 });
 afterEach(() => service.close());
 
@@ -117,10 +123,7 @@ test.each([ai('Hello'), agent, builder])(
 test('a stream outlives its page and is cancelled on quit', async () => {
   const { promise: goOn, resolve } = Promise.withResolvers<void>();
   const seen: string[] = [];
-  const watched = new StreamHub(cloud, {
-    prepareInvoke: async request => ({ ...request, device: { toolRelay: true } }),
-    intercept: async (_scope, { ev }) => seen.push(ev.type) < 0,
-  });
+  const watched = openHub(async (_scope, { ev }) => seen.push(ev.type) < 0);
   service.scripts.agent = async function* () {
     yield { type: 'progress' };
     await goOn;

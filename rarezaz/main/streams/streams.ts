@@ -1,5 +1,6 @@
 // Relays the service's streams to the page that requested them.
 import { randomUUID } from 'node:crypto';
+import type { Translator } from '#i18n/translator.ts';
 import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
@@ -14,11 +15,13 @@ type Frame = WithoutId<StreamFrame>;
 export class StreamHub {
   readonly #cloud: CloudStreams;
   readonly #bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>;
+  readonly #t: Translator;
   readonly #live = new Map<string, { readonly appId: string; readonly controller: AbortController }>();
 
-  constructor(cloud: CloudStreams, bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>) {
+  constructor(cloud: CloudStreams, bridge: Pick<AgentBridge, 'prepareInvoke' | 'intercept'>, t: Translator) {
     this.#cloud = cloud;
     this.#bridge = bridge;
+    this.#t = t;
   }
 
   /** Frames are sent to the page as events, ending with an "end" frame. Closing the page doesn't cancel the stream. */
@@ -54,7 +57,7 @@ export class StreamHub {
         send(frame);
       }
     } catch (error) {
-      if (!signal.aborted) end = { kind: 'end', error: failure(error) };
+      if (!signal.aborted) end = { kind: 'end', error: failure(error, this.#t) };
     }
     this.#live.delete(id);
     send(end);

@@ -47,7 +47,7 @@ async function sendThroughHost(request: CloudProxyRequest): Promise<HostReply<'c
   try {
     return (await getRarezazBridge().invoke('cloud.request', request)) as HostReply<'cloud.request'>;
   } catch (error) {
-    throw new TypeError(`Failed to fetch: ${errorMessage(error)}`);
+    throw new TypeError(`Failed to fetch: ${errorMessage(error)}`, { cause: error });
   }
 }
 

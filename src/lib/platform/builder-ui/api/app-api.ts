@@ -41,7 +41,8 @@ export async function requestApp<Body>(
     const json = parseJson(await response.text());
     return { ok: true, body: isPlainRecord(json) ? (json as Partial<Body>) : {} };
   } catch (error) {
-    return { ok: false, status: null, message: errorMessage(error) };
+    // The cause is what the host says. `fetch` itself only adds that it has failed.
+    return { ok: false, status: null, message: errorMessage((error as Error).cause ?? error) };
   }
 }
 
