@@ -141,6 +141,19 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
     return null;
   };
 
+  // The desktop shows notifications. With the browser's own permission, embedded sites could show them too.
+  class DesktopNotification {
+    static readonly permission = 'granted';
+    static requestPermission = async (): Promise<string> => 'granted';
+    /** Never called: the host brings the window to the front by itself. */
+    onclick = null;
+    constructor(title: string, { body = '', tag = '' }: NotificationOptions = {}) {
+      post({ notify: { title, body, tag } });
+    }
+    close(): void {}
+  }
+  Object.defineProperty(window, 'Notification', { value: DesktopNotification });
+
   const bridge: PageBridge = {
     invoke: (channel, request) =>
       new Promise((resolve, reject) => {

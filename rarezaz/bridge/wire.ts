@@ -6,7 +6,15 @@ export type PageMessage =
   /** Asks for the local paths of the pending files with this id. */
   | { readonly files: number; readonly count: number }
   /** The page called `window.open` with this URL. */
-  | { readonly open: string };
+  | { readonly open: string }
+  | { readonly notify: PageNotification };
+
+export interface PageNotification {
+  readonly title: string;
+  readonly body: string;
+  /** Replaces the notification with the same tag. */
+  readonly tag: string;
+}
 
 /** From the host to a page. */
 export type HostMessage =

@@ -422,6 +422,8 @@ export interface DesktopNotification {
   readonly title: string;
   readonly body: string;
   readonly silent?: boolean;
+  /** Replaces the notification with the same tag. */
+  readonly tag?: string;
   readonly onClick?: () => void;
 }
 

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -5,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import type { KeyInput, SchemeAnswer, ShellPage, WindowOptions } from '../desktop-shell.ts';
 import type { BrowserWindow } from './browser-window.ts';
@@ -24,6 +26,15 @@ const spy = `<script>
     Object.getOwnPropertyNames(window).filter(name => /^_[0-9a-f]{24}$/.test(name)).length,
   ], '*');
 </script>`;
+/** Reports to its parent what the browser lets a frame do. It is given the URL of a local service. */
+const nosy = `<script type="module">
+  const state = async name => (await navigator.permissions.query({ name })).state;
+  const outcome = promise => promise.then(() => 'allowed', error => error.name);
+  parent.postMessage([
+    await Notification.requestPermission(), await state('notifications'), await state('loopback-network'),
+    await outcome(fetch(location.search.slice(1))), await outcome(navigator.clipboard.readText()),
+  ], '*');
+</script>`;
 /** A click at its top left opens one URL through a link and one through `window.open`. */
 const leaving = `<body style="margin:0" onclick="window.open('https://example.org/script')">
   <a href="https://example.org/link" target="_blank" style="display:block;height:99px">out</a>`;
@@ -37,7 +48,7 @@ beforeAll(async () => {
   web = createServer((request, response) => {
     response.setHeader('content-type', 'text/html');
     if (request.url === '/file') response.setHeader('content-disposition', 'attachment');
-    response.end(request.url === '/spy' ? spy : leaving);
+    response.end(request.url === '/spy' ? spy : request.url?.startsWith('/nosy') ? nosy : leaving);
   }).listen(0, '127.0.0.1');
   await new Promise(done => web.once('listening', done));
   site = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
@@ -46,7 +57,10 @@ beforeAll(async () => {
   vi.stubEnv('HOME', home);
   // A desktop may be set to a locale that isn't installed.
   vi.stubEnv('LC_ALL', 'de_XX.UTF-8');
-  host = headlessShell({ 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' });
+  // Otherwise the site itself would count as a local service.
+  const browser = browserWith(`--ip-address-space-overrides=${new URL(site).host}=public`, home);
+  const pages = { 'index.html': page, 'page.js': script, 'spy.html': spy, 'worker.js': 'postMessage(1)' };
+  host = headlessShell(pages, { browser });
   host.shell.registerScheme('kivo-asset');
   await host.shell.whenReady();
   host.shell.handleScheme('kivo-asset', ({ url }) => answers.get(new URL(url).pathname) ?? { status: 404 });
@@ -167,6 +181,29 @@ describe('embedded frames never reach the bridge', () => {
     );
     expect(received).toEqual(runs ? [['refused', 'refused', 'refused', 0]] : []);
   });
+});
+
+test('an embedded site gets nothing that was granted to the page, whose notifications the desktop shows', async () => {
+  const asked = vi.fn((_request, response) => response.end());
+  const service = createServer(asked).listen(0, '127.0.0.1');
+  await once(service, 'listening');
+  const show = vi.fn();
+  Object.assign(host.shell, { notifications: { show } });
+  const window = await open();
+  const { port } = service.address() as AddressInfo;
+  const allowed = await run(
+    window,
+    `const frame = document.createElement('iframe');
+     frame.src = '${site}/nosy?http://127.0.0.1:${port}';
+     const answered = new Promise(resolve => addEventListener('message', event => resolve(event.data)));
+     document.body.append(frame);
+     new Notification('Ready', { body: 'Look', tag: 'a' });
+     return [Notification.permission, ...(await answered)]`,
+  );
+  expect(allowed).toEqual(['granted', 'denied', 'denied', 'denied', 'TypeError', 'NotAllowedError']);
+  expect(asked).not.toHaveBeenCalled();
+  expect(show.mock.calls).toEqual([[{ title: 'Ready', body: 'Look', tag: 'a', onClick: expect.any(Function) }]]);
+  service.close();
 });
 
 test('pages display and fetch custom-scheme URLs, including ranges', async () => {

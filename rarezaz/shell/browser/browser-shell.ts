@@ -170,6 +170,14 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     };
     this.#browser = new Browser({ path, profile, isHeadless, language }, this.#urls, {
       call: (window, channel, request) => this.#call(window, channel, request),
+      notify: (window, notification) => {
+        const onClick = () => {
+          if (window.isMinimized) window.restore();
+          window.show();
+          window.focus();
+        };
+        void this.notifications?.show({ ...notification, onClick });
+      },
       windowClosed: () => {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
       },

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { finished } from 'node:stream/promises';
 import { withTimeout } from '#base/with-timeout.ts';
-import type { GuardMessage, PageMessage } from '#rarezaz/bridge/wire.ts';
+import type { GuardMessage, PageMessage, PageNotification } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { WindowOwner, X11Frame, X11Frames } from '../x11/frames.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
@@ -26,6 +26,8 @@ import { Session } from './session.ts';
 export interface BrowserOwner {
   /** Handles a call from a host page; the result is sent back as the reply. */
   call(window: BrowserWindow, channel: string, request: unknown): Promise<unknown>;
+  /** A page wants to show a notification. */
+  notify(window: BrowserWindow, notification: PageNotification): void;
   windowClosed(window: BrowserWindow): void;
   pageEnded(window: BrowserWindow, end: ProcessEnd): void;
   /** A host page logged a warning or an error, or threw one. */
@@ -125,15 +127,18 @@ export class Browser implements WindowHost {
       ...[...schemes.keys()].map(scheme => ({ urlPattern: `${scheme}:*` })),
       { urlPattern: '*', resourceType: 'Document' },
     ];
-    // Without a grant, a request to localhost hangs on a permission prompt that app windows never show.
-    const granted = ['loopback-network', 'clipboard-read', 'clipboard-write', 'notifications'];
+    // Embedded sites share these permissions, though their frames' policy keeps the clipboard from them. The network's
+    // default would be a prompt, which app windows never show, so that requests would hang.
+    const permissions = { 'clipboard-read': 'granted', 'loopback-network': 'denied', 'local-network': 'denied' };
     await Promise.all([
       this.send('Fetch.enable', { patterns }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
       this.send('Target.setDiscoverTargets', { discover: true }),
       // An embedded page could fill the user's Downloads folder. The host saves its own pages' downloads itself.
       this.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-      ...granted.map(name => this.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })),
+      ...Object.entries(permissions).map(([name, setting]) =>
+        this.send('Browser.setPermission', { permission: { name }, setting, origin }),
+      ),
     ]);
   }
 
@@ -342,6 +347,8 @@ export class Browser implements WindowHost {
   async #onPageMessage(window: BrowserWindow, context: ExecutionContext, message: PageMessage): Promise<void> {
     if ('open' in message) {
       window.reportLink(message.open);
+    } else if ('notify' in message) {
+      this.#owner.notify(window, message.notify);
     } else if ('files' in message) {
       const paths = (await window.calls?.filePaths(context, message.files, message.count)) ?? [];
       for (const path of paths) if (path) window.page.givenPaths.add(path);

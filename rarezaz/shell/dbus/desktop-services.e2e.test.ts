@@ -78,16 +78,18 @@ describe.skipIf(!hasDesktop)('on a desktop', () => {
     const { desktop, services } = await openSession();
     expect(await services.notifications.show(notification)).toBe(false);
     desktop.start('dunst');
-    const [dismissed, clicked] = [vi.fn(), vi.fn()];
+    const [dismissed, replaced, clicked] = [vi.fn(), vi.fn(), vi.fn()];
     const displayed = () => desktop.run('dunstctl', 'count', 'displayed');
     await expect.poll(() => services.notifications.show({ ...notification, onClick: dismissed })).toBe(true);
     await expect.poll(displayed).toBe('1');
     await desktop.run('dunstctl', 'close-all');
-    await services.notifications.show({ ...notification, onClick: clicked });
+    for (const onClick of [replaced, clicked]) {
+      await services.notifications.show({ ...notification, tag: 'progress', onClick });
+    }
     await expect.poll(displayed).toBe('1');
     await desktop.run('dunstctl', 'action', 0);
     await vi.waitFor(() => expect(clicked).toHaveBeenCalledOnce());
-    expect(dismissed).not.toHaveBeenCalled();
+    expect([dismissed, replaced].flatMap(({ mock }) => mock.calls)).toEqual([]);
   });
 
   test('the portal reports dark mode and shows file dialogs', async () => {

@@ -24,6 +24,7 @@ export class BusNotifications implements Notifications {
   readonly #sender: NotificationSender;
   /** By notification id. */
   readonly #clickHandlers = new Map<number, () => void>();
+  readonly #idByTag = new Map<string, number>();
   readonly #warn = unavailableWarning('notifications');
   #subscribed: Promise<unknown> | undefined;
 
@@ -32,7 +33,7 @@ export class BusNotifications implements Notifications {
     this.#sender = sender;
   }
 
-  async show({ title, body, silent = false, onClick }: DesktopNotification): Promise<boolean> {
+  async show({ title, body, silent = false, tag = '', onClick }: DesktopNotification): Promise<boolean> {
     const { appName, icon, desktopId } = this.#sender;
     try {
       if (onClick) this.#subscribed ??= this.#subscribe();
@@ -43,8 +44,10 @@ export class BusNotifications implements Notifications {
       const texts = [title, capabilities.includes('body-markup') ? escapeHtml(body) : body].map(busText);
       const actions = onClick ? ['default', appName] : [];
       const hints = dictionary({ 'suppress-sound': ['b', silent], 'desktop-entry': ['s', desktopId] });
-      const notification = [appName, NEW_NOTIFICATION, icon, ...texts, actions, hints, DEFAULT_TIMEOUT];
+      const replaced = this.#idByTag.get(tag) ?? NEW_NOTIFICATION;
+      const notification = [appName, replaced, icon, ...texts, actions, hints, DEFAULT_TIMEOUT];
       const id = await this.#bus.call<number>(SERVICE, 'Notify', 'susssasa{sv}i', ...notification);
+      if (tag) this.#idByTag.set(tag, id);
       if (onClick) this.#clickHandlers.set(id, onClick);
       return true;
     } catch (error) {
