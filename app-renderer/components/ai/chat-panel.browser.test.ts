@@ -94,7 +94,7 @@ test('a read-only page, or one without a session, sends nothing and keeps the te
   expect((await warning).type()).toBe('warning');
 });
 
-test('a busy agent shows a toast; other outcomes notify a user who is away', async () => {
+test('a busy agent shows a toast and leaves the text; other outcomes notify a user who is away', async () => {
   const titles = await stage.page.evaluateHandle(() => {
     const shown: string[] = [];
     document.hasFocus = () => false;
@@ -115,7 +115,9 @@ test('a busy agent shows a toast; other outcomes notify a user who is away', asy
   ] as const) {
     await send('Hi');
     await turns.send(event);
-    if (event.message === 'agent_busy') await stage.page.getByText('Agent is still running').waitFor();
+    if (event.message !== 'agent_busy') continue;
+    await stage.page.getByText('Agent is still running').waitFor();
+    expect(await composer().inputValue()).toBe('Hi');
   }
   await expect.poll(() => titles.jsonValue()).toEqual(["The AI run didn't finish", 'AI reply is ready']);
   expect(await log().textContent()).toContain('Error: x');

@@ -23,7 +23,7 @@ export function ChatPanelComponent({ node, interpolate }: ChatPanelProps): React
     [allMessages, agent],
   );
   const [draft, setDraft] = useState('');
-  const { running, send } = useTurn(node, () => setDraft(''));
+  const { running, send } = useTurn(node, { onStart: () => setDraft(''), onRefused: () => setDraft(draft) });
 
   const log = useRef<HTMLDivElement>(null);
   // Not on `messages`, which is also a new array when only another agent's message has changed.
@@ -59,8 +59,15 @@ export function ChatPanelComponent({ node, interpolate }: ChatPanelProps): React
   );
 }
 
-/** Runs one turn at a time. `onStart` is called only if the turn really starts. */
-function useTurn({ agent, allowedOperations }: ChatPanelProps['node'], onStart: () => void) {
+interface TurnEvents {
+  /** Called only if the turn is really requested. */
+  readonly onStart: () => void;
+  /** The agent is busy elsewhere and didn't take the prompt. */
+  readonly onRefused: () => void;
+}
+
+/** Runs one turn at a time. */
+function useTurn({ agent, allowedOperations }: ChatPanelProps['node'], { onStart, onRefused }: TurnEvents) {
   const { readOnly } = useRuntime();
   const { store, appId, sessionId, transport, t } = useActionDeps();
   const [running, run] = useBusy();
@@ -73,8 +80,9 @@ function useTurn({ agent, allowedOperations }: ChatPanelProps['node'], onStart: 
     primeTurnNotification();
     const request = { appId, sessionId, agentName: agent, prompt, allowedOperations };
     const { ok, error } = await runAgentInvocation({ ...request, store, transport });
-    if (error === 'agent_busy') pushToast(t('agentStillRunning'), 'info');
-    else notifyTurnResult(ok, appId, t);
+    if (error !== 'agent_busy') return notifyTurnResult(ok, appId, t);
+    onRefused();
+    pushToast(t('agentStillRunning'), 'info');
   }
 
   const send = (text: string) => {
