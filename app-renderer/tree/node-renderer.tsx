@@ -10,9 +10,10 @@ import type { RendererTools } from '../context/component-props.ts';
 import { PageScopeContext, usePageScope } from '../context/page-scope.ts';
 import { dispatchIn, type RunActions, useRunActions } from '../context/use-action-dispatch.ts';
 import { findRenderer } from './component-registry.ts';
+import { LoadError } from './load-error.tsx';
 import { localizeNodeProps } from './localize-node.ts';
 import { NodeProbe } from './node-probe.tsx';
-import { narrowContext, rendersTheSame } from './node-reads.ts';
+import { dataNeeds, loadErrorIn, narrowContext, rendersTheSame } from './node-reads.ts';
 
 export interface PageRootRendererProps {
   readonly node: ComponentNode;
@@ -42,11 +43,15 @@ interface NodeRendererProps {
   readonly evalCtx: EvalContext;
 }
 
-/** Renders one node with the renderer of its type, unless `showIf` hides it. */
+/** Renders one node with the renderer of its type, unless `showIf` hides it or its data could not be loaded. */
 const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererProps): ReactNode {
   const { locale, defaultLocale, tagged, runActions } = usePageScope();
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
-  if (node.showIf && !evaluate(node.showIf, evalCtx)) return null;
+  const { toDecide, toShow } = dataNeeds(node);
+  const undecided = loadErrorIn(toDecide, evalCtx);
+  if (undecided === undefined && node.showIf && !evaluate(node.showIf, evalCtx)) return null;
+  const loadError = undecided ?? loadErrorIn(toShow, evalCtx);
+  if (loadError !== undefined) return <LoadError reason={loadError} />;
   const Renderer = findRenderer(node.type);
   if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
   const element = <Renderer node={localized} {...toolsIn(narrowContext(node, evalCtx), runActions)} />;

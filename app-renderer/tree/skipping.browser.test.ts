@@ -82,8 +82,8 @@ test('a page is the same with and without skipping after each of a series of wri
     const pages: string[] = [];
     for (const [path, value] of writes) {
       await stage.setState(path, value);
-      // Without the ids that `useId` generates.
-      pages.push((await stage.page.innerHTML('#root')).replace(/_r_\w+_/g, ''));
+      // Without the ids that `useId` generates, and the mark of a screen that got the focus.
+      pages.push((await stage.page.innerHTML('#root')).replace(/_r_\w+_|(?<=<main [^>]*) tabindex="-1"/g, ''));
     }
     return pages;
   };
@@ -149,13 +149,39 @@ test('a reader of a query follows params that only the query reads', async () =>
   await expect.poll(texts).toEqual(['found b']);
 });
 
-test('a failed load is retried on the next write, and a hidden node fetches nothing', async () => {
-  offline = true;
-  const failed = stage.page.waitForEvent('console', message => message.text().includes('fetch failed'));
+test('a hidden node fetches nothing', async () => {
   await show([text('{{ collection.other.count }}', { showIf: 'false' }), text('{{ collection.rows.count }}')]);
-  await failed;
-  offline = false;
-  await stage.setState('unrelated', 1);
   await expect.poll(texts).toEqual(['1']);
-  expect(new Set(fetched)).toEqual(new Set(['rows']));
+  expect(fetched).toEqual(['rows']);
+});
+
+test('components whose data could not be loaded say so, and load it again', async () => {
+  offline = true;
+  const empty = { type: 'EmptyState', title: 'No rows', showIf: 'collection.rows.count == 0', children: [] };
+  const onClick: ActionList = [{ type: 'operation.call', operation: 'add' }];
+  const column = (children: ComponentNode[]) => ({ type: 'Column', children });
+  await show(
+    [
+      column([text('{{ collection.rows.count }} rows'), { type: 'Table', source: '{{ collection.rows }}' }, empty]),
+      column([text('{{ query.search }}'), text('hidden {{ collection.rows }}', { showIf: 'false' })]),
+      { type: 'Button', label: 'Add {{ collection.rows.count }}', onClick },
+      text('always'),
+    ],
+    { text: 'a' },
+  );
+  const errors = stage.page.getByRole('alert');
+  // Neighbours share one message.
+  await expect.poll(() => errors.allInnerTexts()).toEqual(Array(2).fill("This couldn't be loaded: offline\nTry again"));
+  expect(await texts()).toEqual(['always']);
+  expect(await stage.page.getByText('No rows').count()).toBe(0);
+  await stage.setState('unrelated', 1);
+  expect(fetched).toEqual(['rows', 'a']);
+
+  // A query is also fetched again for new params.
+  offline = false;
+  await stage.setState('text', 'b');
+  await expect.poll(texts).toEqual(['found b', 'always']);
+  await errors.getByRole('button').click();
+  await expect.poll(texts).toEqual(['1 rows', 'found b', 'always']);
+  expect(await stage.page.getByRole('cell').allTextContents()).toContain('Ann');
 });

@@ -17,6 +17,7 @@ export function createStaticQueryManager(rows?: CollectionRows): QueryManager {
     ensureCollection() {},
     invalidateAll() {},
     refreshQueries() {},
+    async reloadFailed() {},
     async prewarmQueries() {},
     async prewarmCollections() {},
   };

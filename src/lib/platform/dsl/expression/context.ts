@@ -33,11 +33,18 @@ export class AccessorRecord {
   readonly read: (name: string) => unknown;
   /** Like `read`, but never starts a fetch, and returns undefined for a field that isn't loaded. */
   readonly peek: AccessorRecord['read'] | undefined;
+  /** Why a field has no value: it could not be loaded. */
+  readonly errorOf: ((name: string) => string | undefined) | undefined;
 
-  constructor(names: Iterable<string>, read: (name: string) => unknown, peek?: AccessorRecord['read']) {
+  constructor(
+    names: Iterable<string>,
+    read: (name: string) => unknown,
+    { peek, errorOf }: Partial<Pick<AccessorRecord, 'peek' | 'errorOf'>> = {},
+  ) {
     this.names = names;
     this.read = read;
     this.peek = peek;
+    this.errorOf = errorOf;
   }
 
   toJSON(): Record<string, unknown> {

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { QuerySpec } from '#platform/dsl/document/data.ts';
 import { createRuntimeStore } from '../state/store.ts';
-import { createQueryManager, stableParamsKey } from './query-manager.ts';
+import { browserRuntimeTransport } from '../transport/browser-transport.ts';
+import { createQueryManager, fetchCollectionRows, stableParamsKey } from './query-manager.ts';
 
 type Params = Record<string, unknown>;
 
@@ -25,12 +26,10 @@ function session(querySpecs: Record<string, QuerySpec> = {}) {
     qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => params }).query.read(name);
   const state = (name: string) =>
     qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => ({}) }).queryState.read(name);
-  const rows = (name: string) =>
-    qm
-      .buildCollectionAccessor({ collectionNames: new Set(['todos']), queryData: store.getState().queryData })
-      .read(name);
+  const collections = () => qm.buildCollectionAccessor({ collectionNames: new Set(['todos']), ...store.getState() });
+  const rows = (name: string) => collections().read(name);
   const settle = () => vi.advanceTimersByTimeAsync(0);
-  return { fetches, store, qm, read, state, rows, settle };
+  return { fetches, store, qm, read, state, collections, rows, settle };
 }
 
 const warnings = () => vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -60,16 +59,40 @@ test('an invalidation during a load causes exactly one more load', async () => {
   expect(fetches).toHaveLength(2);
 });
 
-test('a failed load is retried on the next read', async () => {
+test('what could not be loaded is loaded again on demand, not by reads', async () => {
   const warn = warnings();
-  const { fetches, rows, settle } = session();
-  rows('todos');
-  fetches[0]?.fail(new Error('offline'));
+  const { fetches, store, qm, collections, rows, read, settle } = session({
+    found: { operation: 'search' },
+    good: { operation: 'g' },
+  });
+  const errors = () => {
+    const { query } = qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => ({}) });
+    return [collections().errorOf?.('todos'), query.errorOf?.('found'), query.errorOf?.('good')];
+  };
+  const readAll = () => [rows('todos'), read('found'), read('good')];
+  readAll();
+  expect(errors()).toEqual([undefined, undefined, undefined]);
+  const failure = new Error('HTTP 500', { cause: new Error('offline') });
+  for (const { what, fail, answer } of fetches.splice(0)) what === 'g' ? answer('G') : fail(failure);
   await settle();
-  expect(warn.mock.calls).toEqual([["[kivo] query 'todos' fetch failed:", 'offline']]);
-  rows('todos');
-  expect(fetches).toHaveLength(2);
+  expect(errors()).toEqual(['offline', 'offline', undefined]);
+  expect(warn).toHaveBeenCalledWith("[kivo] query 'todos' fetch failed:", 'HTTP 500');
+
+  expect(readAll()).toEqual([undefined, undefined, 'G']);
+  expect(fetches).toEqual([]);
+  let done = false;
+  void qm.reloadFailed().then(() => (done = true));
+  for (const { answer } of fetches) answer(['x']);
+  await settle();
+  expect(fetches.map(({ what }) => what)).toEqual(['todos', 'search']);
+  expect([done, errors(), readAll()]).toEqual([true, [undefined, undefined, undefined], [['x'], ['x'], 'G']]);
   warn.mockRestore();
+});
+
+test('a collection that the viewer may not read is empty', async () => {
+  const denied = Object.assign(new Error('permission denied'), { status: 422, code: 'collection_access_denied' });
+  const transport = { ...browserRuntimeTransport, runOperation: () => Promise.reject(denied) };
+  expect(await fetchCollectionRows(transport, 'app', 's', 'todos')).toEqual([]);
 });
 
 test('changing params are debounced, and the old result stays readable', async () => {

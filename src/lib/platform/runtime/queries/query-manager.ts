@@ -12,7 +12,8 @@ export type ResolveParams = (query: QuerySpec) => Params;
 
 /**
  * Fetches a session's collections and declared queries when an expression first reads them, and keeps them fresh. A
- * read is synchronous and never throws: it returns the cached value, and the store update re-renders the page.
+ * read is synchronous and never throws: it returns the cached value, and the store update re-renders the page. Reads
+ * don't repeat a failed fetch.
  */
 export interface QueryManager {
   ensureCollection(name: string): void;
@@ -20,10 +21,13 @@ export interface QueryManager {
   invalidateAll(): void;
   /** Refetches one query, or all that have been read, with their last params. Includes "manual" queries. */
   refreshQueries(name?: string): void;
+  /** Fetches again what could never be loaded. */
+  reloadFailed(): Promise<void>;
   /** The `collection` of expressions, over a snapshot of the rows. */
   buildCollectionAccessor(view: {
     collectionNames: ReadonlySet<string>;
     queryData: RuntimeFields['queryData'];
+    collectionErrors?: RuntimeFields['collectionErrors'];
   }): AccessorRecord;
   /** The `query` and `queryState` of expressions. Params are resolved on every read. */
   buildQueryAccessors(view: { opQueries: RuntimeFields['opQueries']; resolveParams: ResolveParams }): {
@@ -61,6 +65,8 @@ interface DeclaredQuery {
   timer?: ReturnType<typeof setTimeout>;
   pendingKey?: string | undefined;
   inflightKey?: string | undefined;
+  /** Why the last fetch failed. */
+  problem?: string;
 }
 
 export function createQueryManager(store: RuntimeStore, options: QueryManagerOptions): QueryManager {
@@ -72,6 +78,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   const collections = new Set<string>();
   const loads = new Map<string, { outdated: boolean; ended: Promise<void> }>();
   const hasRows = (name: string) => Object.hasOwn(store.getState().queryData, name);
+  const hasFailed = (name: string) => Object.hasOwn(store.getState().collectionErrors, name);
 
   function loadCollection(name: string, purpose: string): Promise<void> {
     const running = loads.get(name);
@@ -90,6 +97,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
           if (rows !== current) setQueryData(name, rows);
         } catch (error) {
           console.warn(`[kivo] ${purpose} failed:`, failureOf(error).message);
+          if (!hasRows(name)) store.getState().setCollectionError(name, reasonOf(error));
         }
       } while (load.outdated);
       loads.delete(name);
@@ -99,7 +107,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
 
   function ensureCollection(name: string): void {
     collections.add(name);
-    if (!hasRows(name)) void loadCollection(name, `query '${name}' fetch`);
+    if (!hasRows(name) && !hasFailed(name)) void loadCollection(name, `query '${name}' fetch`);
   }
 
   const queries = new Map<string, DeclaredQuery>(
@@ -127,6 +135,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       const fetched = await fetchResult(spec.operation, params);
       outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
+      query.problem = reasonOf(error);
       outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
@@ -169,26 +178,45 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       for (const query of queries.values()) if (name === undefined || name === query.name) void fetchQuery(query);
     },
 
-    buildCollectionAccessor({ collectionNames, queryData }) {
+    async reloadFailed() {
+      const { collectionErrors, opQueries } = store.getState();
+      const names = Object.keys(collectionErrors);
+      const failedQueries = [...queries.values()].filter(({ name }) => isMissing(ownField(opQueries, name)));
+      await Promise.all([
+        ...names.map(name => loadCollection(name, `query '${name}' fetch`)),
+        ...failedQueries.map(query => fetchQuery(query)),
+      ]);
+    },
+
+    buildCollectionAccessor({ collectionNames, queryData, collectionErrors }) {
       const peek = (name: string) => (collectionNames.has(name) ? ownField(queryData, name) : NO_ROWS);
+      const errorOf = (name: string) => ownField(collectionErrors, name);
       const read = (name: string) => {
         if (collectionNames.has(name)) ensureCollection(name);
-        return peek(name) ?? NO_ROWS;
+        // Without a value, no expression takes a failed load for an empty collection.
+        return peek(name) ?? (errorOf(name) === undefined ? NO_ROWS : undefined);
       };
-      return new AccessorRecord(collectionNames, read, peek);
+      return new AccessorRecord(collectionNames, read, { peek, errorOf });
     },
 
     buildQueryAccessors({ opQueries, resolveParams }) {
-      const accessor = (read: (entry: OpQueryEntry | undefined) => unknown) =>
-        new AccessorRecord(queries.keys().toArray(), name => {
-          const query = queries.get(name);
-          if (!query) return undefined;
-          ensureQuery(query, resolveParams(query.spec));
-          return read(ownField(opQueries, name));
-        });
+      const names = queries.keys().toArray();
+      const entryOf = (name: string) => ownField(opQueries, name);
+      const reader = (read: (entry: OpQueryEntry | undefined) => unknown) => (name: string) => {
+        const query = queries.get(name);
+        if (!query) return undefined;
+        ensureQuery(query, resolveParams(query.spec));
+        return read(entryOf(name));
+      };
+      const errorOf = (name: string) => (isMissing(entryOf(name)) ? queries.get(name)?.problem : undefined);
+      const toState = (entry?: OpQueryEntry) => ({ loading: entry?.loading ?? true, error: entry?.error ?? null });
       return {
-        query: accessor(entry => entry?.data),
-        queryState: accessor(entry => ({ loading: entry?.loading ?? true, error: entry?.error ?? null })),
+        query: new AccessorRecord(
+          names,
+          reader(entry => entry?.data),
+          { errorOf },
+        ),
+        queryState: new AccessorRecord(names, reader(toState)),
       };
     },
 
@@ -208,6 +236,12 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     },
   };
 }
+
+/** Whether a query has failed and has no earlier result. */
+const isMissing = (entry: OpQueryEntry | undefined): boolean => entry?.data === undefined && Boolean(entry?.error);
+
+/** The message for the user: the transport's own, without the name of the operation. */
+const reasonOf = (error: unknown): string => failureOf((Error.isError(error) && error.cause) || error).message;
 
 /** A cache key that doesn't depend on the order of fields. */
 export function stableParamsKey(params: unknown): string {
@@ -240,6 +274,12 @@ export async function fetchCollectionRows(
   sessionId: string | undefined,
   collection: string,
 ): Promise<readonly unknown[]> {
-  const rows = await fetchOperationResult(transport, appId, sessionId, 'platform.db.query', { collection });
-  return Array.isArray(rows) ? rows : [];
+  try {
+    const rows = await fetchOperationResult(transport, appId, sessionId, 'platform.db.query', { collection });
+    return Array.isArray(rows) ? rows : [];
+  } catch (error) {
+    // To a viewer who may not read it, a collection is empty.
+    if (failureOf((error as Error).cause).code === 'collection_access_denied') return [];
+    throw error;
+  }
 }

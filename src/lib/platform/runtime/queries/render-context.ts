@@ -39,13 +39,13 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
     const record = store.getState();
     if (record === seen) return context;
     seen = record;
-    const { state, queryData, opQueries, timezone, now } = record;
-    const current = [state, queryData, opQueries, timezone, usesNow && now];
+    const { state, queryData, collectionErrors, opQueries, timezone, now } = record;
+    const current = [state, queryData, collectionErrors, opQueries, timezone, usesNow && now];
     if (current.some((value, index) => value !== inputs[index])) {
       inputs = current;
       context = {
         ...facts(),
-        collection: queryManager.buildCollectionAccessor({ collectionNames, queryData }),
+        collection: queryManager.buildCollectionAccessor({ collectionNames, queryData, collectionErrors }),
         ...queryManager.buildQueryAccessors({ opQueries, resolveParams }),
       };
     }

@@ -19,6 +19,8 @@ export interface RuntimeFields {
   readonly state: SessionState;
   /** Each collection's rows as last fetched. */
   readonly queryData: Readonly<Record<string, readonly unknown[]>>;
+  /** Why collections that have no rows here could not be loaded. */
+  readonly collectionErrors: Readonly<Record<string, string>>;
   /** Results of the declared queries. */
   readonly opQueries: Readonly<Record<string, OpQueryEntry>>;
   readonly toasts: readonly Toast[];
@@ -46,6 +48,7 @@ export interface RuntimeOperations {
   /** Replaces whole top-level keys of the session state. */
   setStateBulk(patch: SessionState): void;
   setQueryData(collection: string, rows: readonly unknown[]): void;
+  setCollectionError(collection: string, message: string): void;
   setOpQuery(query: string, entry: OpQueryEntry): void;
   /** Repeating a visible toast increments its count. */
   pushToast(message: string, variant?: ToastVariant): void;
@@ -138,6 +141,7 @@ export function createRuntimeStore(
   const fields: RuntimeFields = {
     state: init.state ?? {},
     queryData: {},
+    collectionErrors: {},
     opQueries: {},
     toasts: [],
     messages: init.messages ?? [],
@@ -154,7 +158,12 @@ export function createRuntimeStore(
   const operations: RuntimeOperations = {
     setState: (path, value) => set({ state: setPathImmutable(get().state, path, value) }),
     setStateBulk: patch => set({ state: { ...get().state, ...patch } }),
-    setQueryData: (collection, rows) => set({ queryData: { ...get().queryData, [collection]: rows } }),
+    setQueryData(collection, rows) {
+      const { [collection]: _, ...collectionErrors } = get().collectionErrors;
+      set({ queryData: { ...get().queryData, [collection]: rows }, collectionErrors });
+    },
+    setCollectionError: (collection, message) =>
+      set({ collectionErrors: { ...get().collectionErrors, [collection]: message } }),
     setOpQuery: (query, entry) => set({ opQueries: { ...get().opQueries, [query]: entry } }),
     pushToast: (message, variant = 'info') => set({ toasts: withToast(get().toasts, message, variant) }),
     dismissToast: id => set({ toasts: without(get().toasts, id) }),
