@@ -79,18 +79,21 @@ describe('examples', () => {
     for (const { spec } of service.apps.values()) expect(checkSpecAgainstHost(spec).report.missing).toEqual([]);
   });
 
-  test('each bad file gives one line, and the others load', async () => {
+  test('each bad file or misspelled field gives one line, and the others load', async () => {
     write('a.json', '{\n  "version": oops\n}');
     write('b.json', appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text' }] } } }));
     write('c.json', `\uFEFF${JSON.stringify(appSpec())}`);
     write('d.json', appSpec());
+    const input = { type: 'TextInput', bindto: 'name' };
+    write('e.json', appSpec({ meta: { id: 'e', name: 'E' }, pages: { main: { type: 'Page', children: [input] } } }));
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await new Examples(service, folder).publish();
-    expect([...service.apps.keys()]).toEqual(['app']);
+    expect([...service.apps.keys()]).toEqual(['app', 'e']);
     expect(warn.mock.calls).toEqual([
       [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
       [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
       [expect.stringMatching(/^.*d\.json: meta\.id.*$/)],
+      [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
     ]);
   });
 

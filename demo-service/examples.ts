@@ -2,6 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorMessage } from '#base/error-message.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import { ignoredFields } from '#platform/dsl/loading/ignored-fields.ts';
 import { mimeTypeOf } from '#rarezaz/main/apps/packages.ts';
 import { draftVersionId, type ServiceFile, type ServiceState } from './service-state.ts';
 
@@ -44,6 +45,7 @@ export class Examples {
     const version = draftVersionId({ spec: document, assets });
     if (this.#versions.get(id) === version) return;
     this.#versions.set(id, version);
+    for (const line of ignoredFields(document)) console.warn(`${basename(this.#folder)}/${basename(path)}: ${line}`);
     this.#service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
   }
 }

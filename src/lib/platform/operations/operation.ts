@@ -5,6 +5,7 @@ import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
+import { describeIssue } from '../dsl/primitives/issue-text.ts';
 import type { ControlPlane } from './control-plane.ts';
 import type { OpExecContext } from './op-exec.ts';
 
@@ -65,15 +66,17 @@ export class OperationParamsError extends ExpectedError {
 
 const MAX_ISSUES = 6;
 
-export function formatParamsError(error: z.ZodError): string {
-  const issues = error.issues.slice(0, MAX_ISSUES);
-  return issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('; ');
+function formatParamsError({ issues }: z.ZodError, params: unknown): string {
+  const lines = issues
+    .slice(0, MAX_ISSUES)
+    .map(issue => [issue.path.join('.') || '(root)', describeIssue(issue, params)]);
+  return lines.map(line => line.join(': ')).join('; ');
 }
 
 export function parseParams({ name, paramsSchema }: OperationDefinition, rawParams: unknown): unknown {
   const params = paramsSchema.safeParse(rawParams);
   if (params.success) return params.data;
-  throw new OperationParamsError(`Invalid params for ${name}: ${formatParamsError(params.error)}`);
+  throw new OperationParamsError(`Invalid params for ${name}: ${formatParamsError(params.error, rawParams)}`);
 }
 
 /** Validates the parameters, runs the handler and validates its result. */

@@ -188,11 +188,40 @@ test('a rejected document reports paths and reasons in document order', () => {
   expect(AppSpecSchema.safeParse(document)).toMatchObject({
     error: {
       message:
-        "The app's document is not valid: meta.id: Invalid input: expected string, received number; " +
-        'meta.name: Invalid input: expected string, received object, or ' +
-        'LocalizableString object needs at least one locale entry; ' +
-        'pages: Invalid input: expected record, received array; and 2 more',
+        "The app's document is not valid: meta.id: must be a text, not 1; " +
+        'meta.name: LocalizableString object needs at least one locale entry; ' +
+        'pages: must be an object, not a list; and 2 more',
     },
   });
-  expect(issuesOf(null)).toEqual([': Invalid input: expected object, received null']);
+  expect(issuesOf(null)).toEqual([': must be an object, not null']);
+});
+
+const action = (fields: object) => ({ type: 'Button', label: 'Add', onClick: [fields] });
+
+test.each<[node: unknown, issue: string]>([
+  [{ type: 'TextInpt' }, 'type: "TextInpt" is unknown; did you mean "TextInput"?'],
+  [{ type: 'Hologram' }, 'type: "Hologram" is unknown'],
+  ['Hello', ': must be an object, not "Hello"'],
+  [{ type: 'Heading' }, 'content: missing; must be a text or an object'],
+  [{ type: 'Heading', content: 'Hi', level: 7 }, 'level: must be 1, 2, 3 or 4, not 7'],
+  [{ type: 'Icon', name: 'trashcan' }, 'name: "trashcan" is unknown; did you mean "trash"?'],
+  [{ type: 'Select', options: [{ label: 'A' }] }, 'options.0: value: missing; must be a text or a number'],
+  [{ type: 'Textarea', rows: 0 }, 'rows: must be more than 0'],
+  [action({ type: 'state.sett' }), 'onClick.0.type: "state.sett" is unknown; did you mean "state.set"?'],
+  [
+    action({ type: 'fly' }),
+    'onClick.0.type: must be "state.set", "assign", "ui.toast", "navigate", "operation.call", "agent.invoke" or ' +
+      '"query.refresh", not "fly"',
+  ],
+  [
+    action({ type: 'assign', target: 'a', value: { b: 1 } }),
+    'onClick.0.value: write an object or a list as an expression, such as "{{ {a: 1} }}"',
+  ],
+  [
+    action({ type: 'assign', target: 'a' }),
+    'onClick.0.value: missing; must be a text, a number, true or false or null',
+  ],
+])('the component %j is refused in plain words', (node, issue) => {
+  const [found] = issuesOf(documentWith('pages.home', { type: 'Page', children: [node] }));
+  expect(found?.replace(/^pages\.home\.children\.0\.?/, '')).toBe(issue);
 });

@@ -38,9 +38,9 @@ export type AppSpec = z.infer<typeof Envelope>;
 
 export type SpecParseResult = { success: true; data: AppSpec } | { success: false; error: SpecValidationError };
 
-const refused = (issues: readonly z.core.$ZodIssue[]): SpecParseResult => ({
+const refused = (document: unknown, issues: readonly z.core.$ZodIssue[]): SpecParseResult => ({
   success: false,
-  error: new SpecValidationError(issues),
+  error: new SpecValidationError(issues, document),
 });
 
 const FAULTS: Readonly<Record<DocumentFault, string>> = { 'too deep': 'Nested too deeply', 'too large': 'Too large' };
@@ -52,14 +52,14 @@ export const AppSpecSchema = {
 
   safeParse(value: unknown): SpecParseResult {
     const field = faultyField(value);
-    if (field) return refused([{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
+    if (field) return refused(value, [{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
     try {
       const result = Envelope.safeParse(value);
-      return result.success ? result : refused(result.error.issues);
+      return result.success ? result : refused(value, result.error.issues);
     } catch (error) {
       // Zod passes the issues of a list as arguments of one call, which fails if there are more than 100,000.
       if (!(error instanceof RangeError)) throw error;
-      return refused([{ code: 'custom', path: [], message: 'Too many invalid values' }]);
+      return refused(value, [{ code: 'custom', path: [], message: 'Too many invalid values' }]);
     }
   },
 

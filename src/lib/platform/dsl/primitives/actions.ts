@@ -2,7 +2,10 @@ import { z } from 'zod';
 import { FreeMap } from './schema-parts.ts';
 
 /** A scalar. A string may hold `{{ }}` templates, resolved where the value is used. */
-export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()], {
+  error: ({ input }) =>
+    typeof input === 'object' ? 'write an object or a list as an expression, such as "{{ {a: 1} }}"' : undefined,
+});
 export type Expression = z.infer<typeof Expression>;
 
 export const StateSet = z.object({

@@ -28,7 +28,7 @@ export function defineNodeUnion(schemas: readonly z.ZodObject[]): z.ZodType<Comp
 
 export const AnyNode: z.ZodType<ComponentNode> = z.lazy(() => {
   const members = [UnknownNodeSchema, ...catalogSchemas] as const;
-  return z.discriminatedUnion('type', members, { error: 'Unknown component type' }) as z.ZodType<ComponentNode>;
+  return z.discriminatedUnion('type', members) as z.ZodType<ComponentNode>;
 });
 
 export const Children = z.array(AnyNode);
