@@ -3,10 +3,10 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 import { parentPort, workerData } from 'node:worker_threads';
 import type { SerializedList } from '#base/serialized-list.ts';
 import { BUSY_TIMEOUT_MS } from '#infra/db/write-turns.ts';
+import { ExpectedError, isExpectedError } from '#infra/errors.ts';
 import { type StoredRow, toRecord } from './stored-row.ts';
 
 export interface ThreadRequest {
-  readonly id: number;
   readonly sql: string;
   readonly params: readonly unknown[];
   readonly result: keyof ThreadResults;
@@ -15,9 +15,9 @@ export interface ThreadRequest {
 }
 
 export interface ThreadReply {
-  readonly id: number;
   readonly value?: unknown;
-  readonly error?: { readonly message: string; readonly errcode: unknown };
+  /** `expectedCode` is set for an `ExpectedError`. */
+  readonly error?: { readonly message: string; readonly errcode: unknown; readonly expectedCode?: string | undefined };
 }
 
 /** What a query can be answered with. */
@@ -31,25 +31,47 @@ export interface ThreadResults {
 type Read<Result> = (statement: StatementSync, params: SQLInputValue[], select: readonly string[]) => Result;
 
 const RESULTS: { readonly [Name in keyof ThreadResults]: Read<ThreadResults[Name]> } = {
-  rows: (statement, params) => statement.all(...params),
+  rows: (statement, params) => JSON.parse(listOf(serialize(statement.iterate(...params)))),
   changes: (statement, params) => Number(statement.run(...params).changes),
   records(statement, params, select) {
-    const rows = statement.all(...params) as unknown as StoredRow[];
-    const records = rows.map(row => toRecord(row, select));
-    const json = new TextEncoder().encode(JSON.stringify(records));
-    return { json, length: records.length, head: records.slice(0, 3) };
+    const rows = statement.iterate(...params) as Iterable<unknown> as Iterable<StoredRow>;
+    const texts = serialize(Iterator.from(rows).map(row => toRecord(row, select)));
+    const json = new TextEncoder().encode(listOf(texts));
+    return { json, length: texts.length, head: JSON.parse(listOf(texts.slice(0, 3))) };
   },
 };
+
+const listOf = (texts: readonly string[]) => `[${texts.join()}]`;
+
+/** The host and the page that asked each hold a whole result. */
+const MAX_RESULT_LENGTH = 64 * 1024 * 1024;
+
+/** Takes the rows one by one, so that a result that is too long is refused before it fills the memory. */
+function serialize(rows: Iterable<unknown>): string[] {
+  const texts: string[] = [];
+  let length = 0;
+  for (const row of rows) {
+    const text = JSON.stringify(row);
+    length += text.length;
+    if (length > MAX_RESULT_LENGTH) {
+      const message =
+        'This is too much data to load at once. Ask for fewer rows or fields, or count and total them with platform.db.aggregate.';
+      throw new ExpectedError(message, 'too_much_data');
+    }
+    texts.push(text);
+  }
+  return texts;
+}
 
 const sqlite = new DatabaseSync(workerData, { timeout: BUSY_TIMEOUT_MS });
 sqlite.exec('PRAGMA synchronous = FULL');
 
-function answer({ id, sql, params, result, select }: ThreadRequest): ThreadReply {
+function answer({ sql, params, result, select }: ThreadRequest): ThreadReply {
   try {
-    return { id, value: RESULTS[result](sqlite.prepare(sql), params as SQLInputValue[], select) };
+    return { value: RESULTS[result](sqlite.prepare(sql), params as SQLInputValue[], select) };
   } catch (error) {
-    const { message, errcode } = error as Error & { errcode?: unknown };
-    return { id, error: { message, errcode } };
+    const { message, errcode, code } = error as Error & { errcode?: unknown; code?: string };
+    return { error: { message, errcode, expectedCode: isExpectedError(error) ? code : undefined } };
   }
 }
 

@@ -1,6 +1,8 @@
 // Queries of large collections run in a thread of their own, one for each app. On the host's thread they would hold up
 // every other app.
+import { once } from 'node:events';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { type SQL, sql } from 'drizzle-orm';
 import { SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
@@ -8,6 +10,7 @@ import { BUILD } from '#base/build-settings.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { SerializedList } from '#base/serialized-list.ts';
 import type { DbSharing } from '#infra/db/handle.ts';
+import { ExpectedError } from '#infra/errors.ts';
 import type { ThreadReply, ThreadRequest, ThreadResults } from './query-thread-program.ts';
 
 /** In a package the thread's program is this file, beside the host's bundle. */
@@ -22,10 +25,9 @@ const dialect = new SQLiteSyncDialect();
 export class QueryThread {
   readonly #database: DbSharing;
   readonly #writes = new TaskQueue();
-  readonly #pending = new Map<number, Pick<PromiseWithResolvers<unknown>, 'resolve' | 'reject'>>();
+  readonly #queries = new TaskQueue();
   #worker: Worker | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
-  #lastId = 0;
 
   constructor(database: DbSharing) {
     this.#database = database;
@@ -57,39 +59,38 @@ export class QueryThread {
   }
 
   #write(write: SQL): Promise<number> {
-    return this.#database.runWrite(async () => (await this.#ask('changes', write)) as number);
+    // Others can write until the thread is free for it.
+    return this.#queries.run(() => this.#database.runWrite(async () => (await this.#send('changes', write)) as number));
   }
 
-  async #ask(result: keyof ThreadResults, query: SQL, select: readonly string[] = []): Promise<unknown> {
+  #ask(result: keyof ThreadResults, query: SQL, select?: readonly string[]): Promise<unknown> {
+    return this.#queries.run(() => this.#send(result, query, select));
+  }
+
+  async #send(result: keyof ThreadResults, query: SQL, select: readonly string[] = []): Promise<unknown> {
     clearTimeout(this.#idleTimer);
-    const id = ++this.#lastId;
-    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-    this.#pending.set(id, { resolve, reject });
     this.#worker ??= this.#start();
-    this.#worker.ref();
-    this.#worker.postMessage({ id, result, select, ...dialect.sqlToQuery(query) } satisfies ThreadRequest);
-    return promise;
+    const worker = this.#worker;
+    worker.ref();
+    worker.postMessage({ result, select, ...dialect.sqlToQuery(query) } satisfies ThreadRequest);
+    try {
+      // Rejects if the thread fails.
+      const [{ value, error }] = (await once(worker, 'message')) as [ThreadReply];
+      if (error?.expectedCode) throw new ExpectedError(error.message, error.expectedCode);
+      if (error) throw Object.assign(new Error(error.message), { errcode: error.errcode });
+      return value;
+    } finally {
+      worker.unref();
+      this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
+      // A result that is already there would be delivered in the same turn of the event loop, and hold up other apps.
+      await nextTurn();
+    }
   }
 
   #start(): Worker {
     const program = join(import.meta.dirname, BUILD ? BUNDLED_QUERY_THREAD_FILE : 'query-thread-program.ts');
-    const worker = new Worker(program, { workerData: this.#database.file });
-    worker.on('message', ({ id, value, error }: ThreadReply) => {
-      const query = this.#pending.get(id);
-      this.#pending.delete(id);
-      if (error) query?.reject(Object.assign(new Error(error.message), { errcode: error.errcode }));
-      else query?.resolve(value);
-      if (this.#pending.size > 0) return;
-      worker.unref();
-      this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
-    });
     // Out of memory, for example.
-    worker.on('error', error => {
-      for (const { reject } of this.#pending.values()) reject(error);
-      this.#pending.clear();
-      this.#end();
-    });
-    return worker;
+    return new Worker(program, { workerData: this.#database.file }).on('error', () => this.#end());
   }
 
   #end(): void {

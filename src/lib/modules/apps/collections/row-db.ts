@@ -7,8 +7,9 @@ import { collectionTable } from './store.ts';
 
 export type RowDb = Db | QueryThread;
 
-/** Reading this many small rows takes a few milliseconds. */
+/** Reading this much takes a few milliseconds. */
 const MAX_ROWS_ON_HOST_THREAD = 2000;
+const MAX_BYTES_ON_HOST_THREAD = 4_000_000;
 
 const threads = new WeakMap<Db, Map<string, QueryThread>>();
 
@@ -16,14 +17,16 @@ const threads = new WeakMap<Db, Map<string, QueryThread>>();
 export async function getRowDb(appId: string, collectionId: string): Promise<RowDb> {
   const collections = await getCollectionDb(appId);
   const { sharing } = collections;
-  if (!sharing || (await lastRowId(collections, collectionId)) <= MAX_ROWS_ON_HOST_THREAD) return collections;
+  if (!sharing || !(await isLarge(collections, collectionId))) return collections;
   const ofApps = threads.getOrInsertComputed(collections, () => new Map());
   return ofApps.getOrInsertComputed(appId, () => new QueryThread(sharing));
 }
 
-/** At least the number of rows, and found without counting them. */
-async function lastRowId(collections: Db, collectionId: string): Promise<number> {
-  const query = sql.raw(`SELECT max(rowid) AS last FROM ${collectionTable(collectionId)}`);
-  const [row] = await collections.all<{ last: number | null }>(query);
-  return row?.last ?? 0;
+/** The last row's id is at least the number of rows. Finding it and the rows' sizes takes no reading of their data. */
+async function isLarge(collections: Db, collectionId: string): Promise<boolean> {
+  const table = collectionTable(collectionId);
+  const query = sql.raw(`SELECT CASE WHEN (SELECT max(rowid) FROM ${table}) > ${MAX_ROWS_ON_HOST_THREAD} THEN 1
+    ELSE (SELECT total(octet_length(data)) > ${MAX_BYTES_ON_HOST_THREAD} FROM ${table}) END AS isLarge`);
+  const [row] = await collections.all<{ isLarge: number }>(query);
+  return row?.isLarge === 1;
 }

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SerializedList } from '#base/serialized-list.ts';
 import { db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
@@ -313,11 +314,30 @@ test('long field names get no index, a collection at most 32, and the queries ru
   expect(indexes.map(({ sql }) => /'\$\.(\w+)'/.exec(String(sql))?.[1])).toEqual(fields.slice(1, 33));
 });
 
-test('a large collection behaves like a small one, without a parsed result for callers that forward it', async () => {
+/** Large collections are treated differently only in a file. */
+async function useDatabaseFile(): Promise<void> {
   data.close();
   const folder = mkdtempSync(join(tmpdir(), 'kivo-rows-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
   data = openPlatformData(join(folder, 'data.db'));
   await addApp('app', await addUser('ada'));
+}
+
+test('a result that would fill the memory is refused, but such rows can be counted, read in part and removed', async () => {
+  await useDatabaseFile();
+  await insert(Array.from({ length: 7 }, (_, n) => ({ n })));
+  data.sqlite.exec(`UPDATE ${tableName()} SET data = json_set(data, '$.text', printf('%.*c', 10000000, 'x'))`);
+  const refusal = { code: 'too_much_data', message: expect.stringContaining('fewer rows') };
+  await expect(query()).rejects.toMatchObject(refusal);
+  expect(await call('aggregate', { op: 'count' })).toEqual({ value: 7 });
+  expect(await column('n', { select: ['n'], where: { n: 6 } })).toEqual([6]);
+  expect(await column('n', { select: ['n'] })).toHaveLength(7);
+  // Would fail while a read is unfinished.
+  data.sqlite.exec(`DROP TABLE ${tableName()}`);
+});
+
+test('a large collection behaves like a small one, without a parsed result for callers that forward it', async () => {
+  await useDatabaseFile();
   const [first] = await insert(Array.from({ length: 3000 }, (_, n) => ({ n, kind: n % 3 })));
   const forwarded = await call('query', { where: { kind: 1 }, limit: 5 }, { ...asAda, forwardsJson: true });
   expect(forwarded).toBeInstanceOf(SerializedList);
@@ -338,5 +358,4 @@ test('a large collection behaves like a small one, without a parsed result for c
 
   data.sqlite.exec(`DROP TABLE ${tableName()}`);
   await expect(call('insert', { rows: [{}] })).resolves.toMatchObject({ inserted: 1 });
-  rmSync(folder, { recursive: true });
 });
