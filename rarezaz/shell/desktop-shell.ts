@@ -245,6 +245,8 @@ export interface ShellPage {
   readonly isDestroyed: boolean;
   /** Sends an event to this page; dropped when the page is gone. */
   send(event: string, payload?: unknown): void;
+  /** Resolves when at most a few replies and events are still on their way to this page. */
+  hasCaughtUp(): Promise<void>;
   /** Evaluates a script once the page has loaded. Resolves with its awaited, JSON-serialized result. */
   executeScript(text: string): Promise<unknown>;
   /** Records a user action outside the page, such as a menu command. The shell records clicks and keys itself. */

@@ -3,12 +3,14 @@ import { deleteSessionByUser } from '#modules/apps/sessions/session-store.ts';
 import { DiskReserve } from '../apps/disk-reserve.ts';
 import type { HostContext } from '../context.ts';
 import { done, type HandlersOf } from './handlers.ts';
+import { PageOperations } from './page-operations.ts';
 
 /** What a running app needs: its sessions, operations and streams. */
 export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | 'runtime' | 'stream'> {
   const { runtime, sessions, runtimeApi, streams, cloud, broadcast } = context;
   const userId = runtime.viewer.user.id;
   const reserve = new DiskReserve(runtime.dataDir);
+  const operations = new PageOperations();
   return {
     'sessions.list': ({ appId }) => sessions.listSessions(appId),
     'sessions.create': ({ appId }) => sessions.createSession(appId),
@@ -24,7 +26,8 @@ export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | '
       return done;
     },
 
-    'runtime.runOperation': call => runtimeApi.runOperation(call),
+    'runtime.runOperation': (call, sender) =>
+      operations.run(sender, call.operation, () => runtimeApi.runOperation(call)),
     'runtime.saveSessionState': async ({ sessionId, state, isLast }) => {
       if (isLast) reserve.shrinkIfDiskIsFull();
       await runtimeApi.saveSessionState(sessionId, state);

@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { browserWith } from '#test/support/host/browser-with.ts';
@@ -146,6 +147,20 @@ describe('calls', () => {
       await Promise.all([kivoRarezaz.invoke('start').then(() => order.push('reply')), received.then(event => order.push(event))]);
       return order`;
     expect(await run(window, order)).toEqual(['reply', 'event']);
+  });
+
+  test('can be held back until the page has taken most of what was sent, or has closed', async () => {
+    const window = await open();
+    const sendMuch = async () => {
+      for (let i = 0; i < 20; i++) window.page.send('news', 'x'.repeat(1_000_000));
+      await nextTurn();
+      await window.page.hasCaughtUp();
+    };
+    await sendMuch();
+    expect(await run(window, 'return received.length')).toBeGreaterThan(10);
+    const sending = sendMuch();
+    window.close();
+    await sending;
   });
 });
 

@@ -55,6 +55,10 @@ class BrowserPage extends UserActionTracker implements ShellPage {
     this.#window.post({ event, payload });
   }
 
+  async hasCaughtUp(): Promise<void> {
+    await this.#window.calls?.hasCaughtUp();
+  }
+
   async executeScript(text: string): Promise<unknown> {
     const session = await this.#window.session;
     await this.#window.hasLoaded;

@@ -5,6 +5,8 @@ import type { Session } from './session.ts';
 
 /** More chunks in flight gain nothing; with fewer, browser and host wait for each other. */
 const MAX_CHUNKS_IN_FLIGHT = 8;
+/** Enough to keep the page busy. Each may be large. */
+const MAX_QUEUED_MESSAGES = 4;
 
 /** The host's end of one page's bridge. Messages are delivered in order. */
 export class PageCalls {
@@ -12,6 +14,7 @@ export class PageCalls {
   readonly #settings: BridgeSettings;
   readonly #sendQueue: { readonly context: ExecutionContext; readonly chunks: Iterator<string, undefined> }[] = [];
   #inFlight = 0;
+  #caughtUp: PromiseWithResolvers<void> | undefined;
   #receiving: { readonly context: ExecutionContext; readonly wire: ReturnType<typeof openWire> } | undefined;
 
   constructor(session: Session, settings: BridgeSettings) {
@@ -43,6 +46,13 @@ export class PageCalls {
     );
   }
 
+  /** Resolves when few messages are left in the queue. */
+  async hasCaughtUp(): Promise<void> {
+    if (this.#sendQueue.length <= MAX_QUEUED_MESSAGES) return;
+    this.#caughtUp ??= Promise.withResolvers();
+    await this.#caughtUp.promise;
+  }
+
   #sendNext(): void {
     while (this.#inFlight < MAX_CHUNKS_IN_FLIGHT) {
       const [first] = this.#sendQueue;
@@ -51,6 +61,10 @@ export class PageCalls {
       // Compare by identity: context ids restart after a crash.
       if (done || this.#session.contexts.get(first.context.id) !== first.context) {
         this.#sendQueue.shift();
+        if (this.#sendQueue.length <= MAX_QUEUED_MESSAGES) {
+          this.#caughtUp?.resolve();
+          this.#caughtUp = undefined;
+        }
         continue;
       }
       this.#inFlight++;

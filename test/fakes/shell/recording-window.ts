@@ -28,6 +28,8 @@ export class RecordingPage extends UserActionTracker implements ShellPage {
     if (!this.isDestroyed) this.received.push({ event, payload: structuredClone(payload) });
   }
 
+  async hasCaughtUp(): Promise<void> {}
+
   async executeScript(text: string): Promise<unknown> {
     return this.runScript(text);
   }

@@ -1,0 +1,38 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { KeyedQueue } from '#base/keyed-queue.ts';
+import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
+import { RouteError } from '../errors.ts';
+
+/** Far more than a document that doesn't repeat itself ever needs. */
+const MAX_PENDING = 100;
+const MAX_DATA_CALLS = 4;
+
+/**
+ * Runs the operations that pages call. A document can call them without end, for example with a parallel Tick, and must
+ * not exhaust the host's memory or hold up other pages.
+ */
+export class PageOperations {
+  readonly #pending = new WeakMap<ShellPage, number>();
+  /** Only these can all have large results at once. Others may wait long for a person or a service. */
+  readonly #dataCalls = new KeyedQueue<ShellPage>(MAX_DATA_CALLS);
+
+  async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
+    const pending = this.#pending.get(page) ?? 0;
+    if (pending >= MAX_PENDING) {
+      const message = 'Too many operations of this page are still running. Run them less often, or ask for fewer rows.';
+      throw new RouteError(message, 429, 'too_many_calls');
+    }
+    this.#pending.set(page, pending + 1);
+    try {
+      if (!name.startsWith('platform.db.')) return await operation();
+      return await this.#dataCalls.run(page, async () => {
+        // Other pages' calls come in between.
+        await nextTurn();
+        await page.hasCaughtUp();
+        return operation();
+      });
+    } finally {
+      this.#pending.set(page, (this.#pending.get(page) ?? 1) - 1);
+    }
+  }
+}
