@@ -1,8 +1,10 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { parsePackageBytes } from '#rarezaz/main/apps/packages.ts';
@@ -36,6 +38,26 @@ test.each([
 ])('the sign-in page answers the headers %j with %i', async (headers, status) => {
   const [response] = await once(get(`${service.url}/rarezaz/connect`, { headers }), 'response');
   expect(response.statusCode).toBe(status);
+});
+
+test.skipIf(process.getuid?.() !== 0)('another local user gets no answer', async () => {
+  const request = `fetch('${service.url}/rarezaz/connect').then(({ status }) => console.log(status))`;
+  const statusFor = async (uid: number) =>
+    (await promisify(execFile)(process.execPath, ['-e', request], { uid, cwd: '/' })).stdout.trim();
+  expect([await statusFor(0), await statusFor(65_534)]).toEqual(['200', '403']);
+});
+
+test('a body that would fill the memory is refused', async () => {
+  const chunk = Buffer.alloc(1024 * 1024);
+  let sent = 0;
+  const body = new ReadableStream({
+    pull(stream) {
+      stream.enqueue(chunk);
+      if (++sent === 300) stream.close();
+    },
+  });
+  const request = { method: 'POST', body, duplex: 'half' };
+  expect((await fetch(`${service.url}/api/apps`, request)).status).toBe(413);
 });
 
 test.each(['/api/run/operation', '/api/run/ai/stream', '/api/agent/invoke', '/api/build/invoke', '/api/apps'])(

@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { buffer } from 'node:stream/consumers';
+import type { AddressInfo, Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { ZodError } from 'zod';
 import { ExpectedError } from '#infra/errors.ts';
 import { type Answer, refuse, type ServiceCall } from './http.ts';
+import { isFromOwnUser } from './own-user.ts';
 import { ROUTES } from './routes/index.ts';
 import { ServiceState } from './service-state.ts';
 
@@ -14,9 +14,13 @@ const MATCHERS = Object.entries(ROUTES).map(([route, handler]) => {
   return { method, pattern: new URLPattern({ pathname }), handler };
 });
 
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
+
 /** A local stand-in for the Kivo service: an HTTP server on loopback with the routes that the host calls. */
 export class DemoService extends ServiceState {
   readonly #server = createServer((request, response) => void this.#serve(request, response));
+  /** Whether each connection comes from this user, who alone may use the service. */
+  readonly #isOwn = new WeakMap<Socket, Promise<boolean>>();
   #origin = '';
 
   /** The origin that the service listens on. */
@@ -25,6 +29,7 @@ export class DemoService extends ServiceState {
   }
 
   async listen(): Promise<this> {
+    this.#server.on('connection', socket => this.#isOwn.set(socket, isFromOwnUser(socket)));
     await once(this.#server.listen(0, '127.0.0.1'), 'listening');
     this.#origin = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
     return this;
@@ -58,8 +63,11 @@ export class DemoService extends ServiceState {
     // Web pages can reach loopback too: `Host` stops DNS rebinding, and `Origin` stops cross-site requests.
     const { host, origin = this.url } = request.headers;
     if (`http://${host}` !== this.url || origin !== this.url) return refuse(403, 'Forbidden', 'foreign_origin');
+    if (!(await this.#isOwn.get(request.socket))) return refuse(403, 'Forbidden', 'foreign_user');
     try {
-      const answer = await this.answer(await this.#parse(request));
+      const body = await readBody(request);
+      if (!body) return refuse(413, 'The request is too large');
+      const answer = await this.answer(this.#parse(request, body));
       return answer instanceof Response ? answer : Response.json(answer);
     } catch (error) {
       if (error instanceof ExpectedError) return refuse(400, error.message, error.code);
@@ -70,10 +78,9 @@ export class DemoService extends ServiceState {
     }
   }
 
-  async #parse(request: IncomingMessage): Promise<ServiceCall> {
+  #parse(request: IncomingMessage, body: Buffer): ServiceCall {
     const url = new URL(request.url ?? '/', this.url);
     const token = request.headers.authorization?.replace(/^Bearer /, '') ?? '';
-    const body = await buffer(request);
     return {
       method: request.method ?? 'GET',
       url,
@@ -86,4 +93,16 @@ export class DemoService extends ServiceState {
       json: () => JSON.parse(body.toString()),
     };
   }
+}
+
+/** Undefined if the body is too large. Its rest is then discarded unread. */
+async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
+  const chunks: Buffer[] = [];
+  let room = MAX_BODY_BYTES;
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    room -= chunk.length;
+    if (room < 0) return undefined;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }
