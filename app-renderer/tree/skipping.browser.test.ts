@@ -78,6 +78,8 @@ test('a page is the same with and without skipping after each of a series of wri
     form: {},
   });
   const pagesAfterWrites = async (node: unknown) => {
+    // A page that replaces a focused control takes the focus, and gets a `tabindex` for it.
+    await stage.page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await show([node as ComponentNode]);
     const pages: string[] = [];
     for (const [path, value] of writes) {

@@ -1,6 +1,7 @@
 // Renders a long list lazily. Unlike a virtual list it never unmounts an item, so focus and typed text survive
 // scrolling.
 import { type CSSProperties, type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { type BatchPlan, type Keyed, planBatches, type Spacer } from './batch-plan.ts';
 import { observeNear } from './observe-near.ts';
 
@@ -65,7 +66,7 @@ export function BatchedItems<Item extends Keyed>(props: BatchedItemsProps<Item>)
 /** `overflowAnchor`: scroll anchoring must hold on to an item, not to a spacer that is about to be removed. */
 const SPACER: CSSProperties = { gridColumn: '1 / -1', flexShrink: 0, overflowAnchor: 'none' };
 
-/** Keeps the spacers sized, and reveals those that scrolling or the Tab key comes near. Returns the clean-up. */
+/** Keeps the spacers sized, and reveals those that scrolling or the keyboard comes near. Returns the clean-up. */
 function watchSpacers(
   spacers: ReadonlyMap<HTMLElement, Spacer>,
   { batchSize }: BatchPlan<unknown>,
@@ -89,12 +90,13 @@ function watchSpacers(
 
   // The observer is asynchronous, and the next focusable element may lie beyond its margin.
   const revealAhead = ({ key, shiftKey, target }: KeyboardEvent) => {
-    if (key !== 'Tab') return;
+    if (!/^(Tab|Arrow(Up|Down))$/.test(key)) return;
     const elements = [...list.children];
-    if (shiftKey) elements.reverse();
+    if (key === 'Tab' ? shiftKey : key === 'ArrowUp') elements.reverse();
     const focused = elements.findIndex(element => element.contains(target as Node));
     const next = elements.slice(focused + 1, focused + 1 + batchSize).find(each => spacers.has(each as HTMLElement));
-    if (next) reveal(next);
+    // Synchronously, because the key is about to move the focus there.
+    if (next) flushSync(() => reveal(next));
   };
   list.addEventListener('keydown', revealAhead, { signal: watching.signal });
 

@@ -204,7 +204,8 @@ test('a matrix pads short rows, colours by value, and reports cells chosen by ke
   ]);
   await cells.first().press('Enter');
   expect(await got()).toEqual({ row: 0, col: 0, value: 1 });
-  await cells.last().press('Space');
+  // The cells are one tab stop.
+  for (const key of ['ArrowDown', 'ArrowRight', 'Space']) await stage.page.keyboard.press(key);
   expect(await got()).toEqual({ row: 1, col: 1 });
   await stage.setState('cells', [[]]);
   expect(await textsOf('.kivo-page')).toEqual(['No data']);

@@ -1,11 +1,11 @@
-import { type KeyboardEvent, type ReactNode, useMemo, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBinding } from '#app-renderer/context/use-binding.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
+import { useRovingFocus } from '#app-renderer/widgets/use-roving-focus.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { rowOfItem, rowOfRecord, type SourceListItem, type SourceRow } from './source-rows.ts';
@@ -14,7 +14,7 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
   const { node, evalCtx, dispatch, interpolate } = props;
   const t = useTranslations('runtime');
   const binding = useBinding(props);
-  const [focusedKey, setFocusedKey] = useState<string | number>();
+  const roving = useRovingFocus<HTMLDivElement>('[aria-selected=true]');
   const source = node.items?.length ? undefined : readList(node.source, evalCtx);
   const sourceRows = useMemo(
     () => source && withRows(source, node.valueField, record => rowOfRecord(record, node)),
@@ -36,28 +36,9 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
     if (node.onSelect) dispatch(node.onSelect, { ...evalCtx, this: { ...raw, label, value } });
   };
 
-  // A roving tabindex: the list is one tab stop, however many rows it has.
-  const tabStop = rows.find(({ key }) => key === focusedKey) ?? rows.find(({ value }) => value === selected) ?? rows[0];
-  const moveFocus = (event: KeyboardEvent) => {
-    const at = rows.indexOf(tabStop as KeyedRow);
-    const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 }[event.key];
-    if (to === undefined) return;
-    event.preventDefault();
-    event.stopPropagation();
-    // Synchronously, because the row may not be rendered yet.
-    flushSync(() => setFocusedKey(rows[to]?.key ?? focusedKey));
-    event.currentTarget.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
-  };
-
   return (
-    <div
-      role="listbox"
-      aria-label={node.bindTo}
-      onKeyDown={moveFocus}
-      onBlur={({ currentTarget, relatedTarget }) => currentTarget.contains(relatedTarget) || setFocusedKey(undefined)}
-      className="flex select-none flex-col text-[13px]"
-    >
-      <BatchedItems items={rows} spacer="div" pinnedKey={tabStop?.key}>
+    <div role="listbox" aria-label={node.bindTo} {...roving} className="flex select-none flex-col text-[13px]">
+      <BatchedItems items={rows} spacer="div" pinnedKey={rows.find(({ value }) => value === selected)?.key}>
         {(row, index, position) => (
           <div key={row.key} role="presentation">
             {row.group && row.group !== rows[index - 1]?.group && (
@@ -72,8 +53,7 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
               role="option"
               aria-selected={row.value === selected}
               {...position}
-              tabIndex={row === tabStop ? 0 : -1}
-              onFocus={() => setFocusedKey(row.key)}
+              tabIndex={-1}
               onClick={() => select(row)}
               className={`kivo-source-row flex h-[26px] w-full items-center gap-2 rounded-md px-2 text-left -outline-offset-2 ${row.value === selected ? 'kivo-source-row--active bg-primary/15 font-medium' : 'hover:bg-foreground/5'}`}
             >

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { NoData } from '#app-renderer/widgets/no-data.tsx';
+import { useRovingFocus } from '#app-renderer/widgets/use-roving-focus.ts';
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
 import { interpolateHexColor } from './color-scale.ts';
@@ -12,6 +13,7 @@ const GAPS = { none: 0, sm: 2, md: 6 };
 
 export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererProps<'Matrix'>): ReactNode {
   const { gap = 'sm', square, showValues, onCellClick } = node;
+  const roving = useRovingFocus<HTMLDivElement>();
   const rows = readList(node.source, evalCtx).map((row): unknown[] => (Array.isArray(row) ? row : [row]));
   const columnCount = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
   if (columnCount === 0) return <NoData className="p-6" />;
@@ -22,18 +24,18 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
     const color = cell === undefined ? undefined : cellColor(value, node);
     const style = color ? { backgroundColor: color, color: textColorOn(color) } : undefined;
     const content = showValues && <span className="truncate px-0.5">{label}</span>;
-    const key = `${row}:${col}`;
     if (!onCellClick) {
       return (
-        <div key={key} style={style} className={cellClasses}>
+        <div key={col} style={style} className={cellClasses}>
           {content}
         </div>
       );
     }
     return (
       <button
-        key={key}
+        key={col}
         type="button"
+        tabIndex={-1}
         // Only what is visible: a game may keep the hidden side of a card in `value`.
         aria-label={`${row + 1}, ${col + 1}${showValues && label ? `: ${label}` : ''}`}
         onClick={() => dispatch(onCellClick, { ...evalCtx, this: { row, col, value } })}
@@ -47,12 +49,16 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   return (
     <div className="overflow-x-auto">
       <div
+        {...roving}
         className="grid"
         style={{ gridTemplateColumns: `repeat(${columnCount}, minmax(24px, 1fr))`, gap: GAPS[gap] }}
       >
-        {rows.flatMap((cells, row) =>
-          Array.from({ length: columnCount }, (_, col) => renderCell(cells[col], row, col)),
-        )}
+        {rows.map((cells, row) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: cells are identified by position
+          <div key={row} className="contents">
+            {Array.from({ length: columnCount }, (_, col) => renderCell(cells[col], row, col))}
+          </div>
+        ))}
       </div>
     </div>
   );

@@ -4,6 +4,7 @@ import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
+import { useRovingFocus } from '#app-renderer/widgets/use-roving-focus.ts';
 import { ownField } from '#base/records.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -22,6 +23,7 @@ export function DataTable(props: DataTableProps): ReactNode {
   const model = useRowModel(node, rows);
   const selection = useSelection(props);
   const [activeRowId, setActiveRowId] = useState<string>();
+  const roving = useRovingFocus<HTMLTableSectionElement>();
 
   const currentHandlers: RowHandlers = {
     run: (row, actions) => dispatch(actions, { ...evalCtx, this: row }),
@@ -61,11 +63,13 @@ export function DataTable(props: DataTableProps): ReactNode {
     <div className={`kivo-table overflow-hidden ${DATA_SURFACE}`}>
       <div className="overflow-x-auto">
         <table
+          // Only in a grid do screen readers leave the arrow keys to the page, and name the rows.
+          role={onRowClick || selection || rowActions.length > 0 ? 'grid' : undefined}
           aria-rowcount={rows.length + 1}
           className={`w-full text-foreground ${density === 'compact' ? 'text-[12.5px]' : 'text-sm'}`}
         >
           <TableHead node={node} model={model} selection={selection} />
-          <tbody>
+          <tbody {...roving}>
             <BatchedItems items={model.pageRows} spacer="tr">
               {renderRow}
             </BatchedItems>

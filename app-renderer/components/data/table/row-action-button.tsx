@@ -14,10 +14,11 @@ const VARIANTS = {
 interface TableRowActionButtonProps {
   readonly action: NonNullable<TableNode['rowActions']>[number];
   readonly label: string | undefined;
+  readonly rowName: string | undefined;
   readonly run: () => Promise<void>;
 }
 
-export function TableRowActionButton({ action, label, run }: TableRowActionButtonProps): ReactNode {
+export function TableRowActionButton({ action, label, rowName, run }: TableRowActionButtonProps): ReactNode {
   const { variant = 'ghost', confirm } = action;
   const t = useTranslations('runtime.confirm');
   const dialogs = useDialogs();
@@ -30,6 +31,8 @@ export function TableRowActionButton({ action, label, run }: TableRowActionButto
   return (
     <button
       type="button"
+      tabIndex={-1}
+      aria-description={rowName}
       // `disabled` would take the focus off the button, and with it hide the row's actions.
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}

@@ -49,6 +49,7 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
   const fixed = hasFixedColumns(node);
   const cellClass = `${cellPadding(node)} ${fixed ? FIXED_CELL : ''}`;
 
+  const texts = columns.map(({ field }) => textOf(field));
   const click = () => handlers.current.click(row, rowId);
   const clickByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
@@ -61,7 +62,8 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
       aria-selected={selected}
       data-active={(isDesktopApp && active) || undefined}
       data-toned={(isDesktopApp && tint !== undefined) || undefined}
-      {...(onRowClick && { tabIndex: 0, onClick: click, onKeyDown: clickByKey })}
+      // The content would name the row after its controls too.
+      {...(onRowClick && { 'aria-label': texts.join(', '), tabIndex: -1, onClick: click, onKeyDown: clickByKey })}
       className={`group/row border-border border-t -outline-offset-2 ${background} ${onRowClick ? 'cursor-pointer' : ''}`}
     >
       {selected !== undefined && (
@@ -69,17 +71,19 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
         <td className={SELECT_CELL} onClick={event => event.stopPropagation()}>
           <input
             type="checkbox"
+            tabIndex={-1}
             aria-label={t('selectRow')}
+            aria-description={texts[0]}
             checked={selected}
             onChange={() => handlers.current.select(row, !selected)}
             className={SELECT_BOX}
           />
         </td>
       )}
-      {columns.map(({ field }, index) => (
+      {texts.map((text, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a document may list a field twice
         <td key={index} className={cellClass}>
-          {fixed ? textOf(field) : <div className={CELL_TEXT}>{textOf(field)}</div>}
+          {fixed ? text : <div className={CELL_TEXT}>{text}</div>}
         </td>
       ))}
       {rowActions.length > 0 && (
@@ -91,6 +95,7 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
                 key={index}
                 action={action}
                 label={actionLabels[index]}
+                rowName={texts[0]}
                 run={() => handlers.current.run(row, action.onClick)}
               />
             ))}

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setState } from '#test/documents/actions.ts';
+import { seriousAccessibilityFindings } from '#test/support/pages/accessibility.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 
 let stage: AppStage;
@@ -101,9 +102,7 @@ test('in a desktop app the clicked row is active and toned rows are marked', asy
     { initialState: { rows: ROWS } },
   );
   await rows().first().click();
-  await stage.page.keyboard.press('Tab');
-  await stage.page.keyboard.press('Tab');
-  await stage.page.keyboard.press('Space');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Space']) await stage.page.keyboard.press(key);
   expect((await stage.state()).clicked).toBe('c');
   expect(await rows().evaluateAll(all => all.map(row => Object.keys(row.dataset)))).toEqual([
     [],
@@ -171,6 +170,39 @@ test('an unpaged table renders thousands of rows as they are scrolled to, and se
   await stage.page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2));
   const middle = stage.page.getByRole('row', { name: 'item 1500', selected: true });
   expect(await middle.getAttribute('aria-rowindex')).toBe('1502');
+});
+
+test('the rows are one tab stop, in which arrow keys reach each row, check box and action', async () => {
+  const { page } = stage;
+  const table = {
+    type: 'Table',
+    source: '{{ state.rows }}',
+    columns: [{ field: 'name' }, { field: 'price.net' }],
+    selection: { bindTo: 'picked' },
+    onRowClick: setState('clicked', '{{ this.name }}'),
+    rowActions: [{ label: 'Delete', onClick: setState('rows', '{{ state.rows.filter(this.id != 1) }}') }],
+  };
+  const many = Array.from({ length: 500 }, (_, id) => ({ id, name: `item ${id}`, 'price.net': id }));
+  await stage.showNodes([table, { type: 'Button', label: 'After' }], { rows: many });
+  await button('price.net').focus();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    return page.evaluate(() => {
+      const focused = document.activeElement;
+      const [name, description] = ['label', 'description'].map(kind => focused?.getAttribute(`aria-${kind}`));
+      return [name ?? focused?.textContent, description].filter(Boolean).join(' of ');
+    });
+  };
+  expect(await press('Tab')).toBe('item 0, 0');
+  expect(await press('Tab')).toBe('After');
+  expect(await press('Shift+Tab', 'ArrowDown', 'ArrowRight', 'Space')).toBe('Select row of item 1');
+  expect(await press('ArrowRight', 'ArrowRight', 'ArrowUp')).toBe('Delete of item 0');
+  await press('ArrowDown', 'Enter');
+  // The next row takes the place of the deleted one, also for the focus.
+  await expect.poll(() => press()).toBe('Delete of item 2');
+  expect(await press('Home', 'ArrowLeft', 'ArrowLeft', 'End', 'Enter')).toBe('item 499, 499');
+  expect(await stage.state()).toMatchObject({ picked: ['1'], clicked: 'item 499' });
+  expect(await seriousAccessibilityFindings(page)).toEqual([]);
 });
 
 const TEXTS = ['2027-01-01', '対応完了済み', '東京都立産業技術研究センター', '定期保守契約', '-'];

@@ -1,0 +1,96 @@
+import { type FocusEvent, type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
+
+interface RovingFocusProps<List extends HTMLElement> {
+  readonly ref: RefObject<List | null>;
+  onKeyDown(event: KeyboardEvent<List>): void;
+  onFocus(event: FocusEvent<List>): void;
+  onBlur(event: FocusEvent<List>): void;
+}
+
+/**
+ * Makes the controls in an element's rows one Tab stop, within which the arrow keys move. Give each control
+ * `tabIndex={-1}`. The hook sets it to 0 on one of them, and React leaves an attribute alone whose prop stays the same.
+ *
+ * @param entry Selects the control at which Tab enters. By default, it is the last one that had the focus.
+ */
+export function useRovingFocus<List extends HTMLElement>(entry?: string): RovingFocusProps<List> {
+  const ref = useRef<List>(null);
+  /** Where the Tab stop is. If its row is removed, the next row takes over. */
+  const place = useRef({ row: 0, column: 0 });
+
+  function setTabStop(list: List, control: HTMLElement | undefined): void {
+    const rows = [...list.children];
+    const row = rows.findIndex(each => each.contains(control ?? null));
+    if (!control || row < 0) return;
+    for (const previous of list.querySelectorAll<HTMLElement>('[tabindex="0"]')) previous.tabIndex = -1;
+    control.tabIndex = 0;
+    place.current = { row, column: controlsIn(rows[row]).indexOf(control) };
+  }
+
+  function chooseTabStop(list: List): void {
+    const find = (selector: string) => list.querySelector<HTMLElement>(selector) ?? undefined;
+    const { row, column } = place.current;
+    const rows = [...list.children];
+    const entered = entry && !list.contains(document.activeElement) ? find(entry) : undefined;
+    const inPlace = () => controlAt(column, rows.slice(row)) ?? controlAt(column, rows.slice(0, row).reverse());
+    setTabStop(list, entered ?? find('[tabindex="0"]') ?? inPlace());
+  }
+
+  // No dependency array: any render may have removed the Tab stop.
+  useLayoutEffect(() => {
+    if (ref.current) chooseTabStop(ref.current);
+  });
+
+  return {
+    ref,
+    onFocus: ({ currentTarget: list, target }) => setTabStop(list, target),
+    onBlur({ currentTarget: list, relatedTarget }) {
+      if (!list.contains(relatedTarget)) chooseTabStop(list);
+    },
+    onKeyDown(event) {
+      const { currentTarget: list, target } = event;
+      const next = controlByKey(event.key, [...list.children], target as HTMLElement);
+      if (!next || event.ctrlKey || event.altKey || event.metaKey) return;
+      event.preventDefault();
+      next.focus();
+    },
+  };
+}
+
+function controlByKey(key: string, rows: readonly Element[], from: HTMLElement): HTMLElement | undefined {
+  const row = rows.findIndex(each => each.contains(from));
+  const controls = controlsIn(rows[row]);
+  const column = controls.indexOf(from);
+  if (column < 0) return undefined;
+  switch (key) {
+    case 'ArrowLeft':
+      return controls[column - 1];
+    case 'ArrowRight':
+      return controls[column + 1];
+    case 'ArrowUp':
+      return controlAt(column, rows.slice(0, row).reverse());
+    case 'ArrowDown':
+      return controlAt(column, rows.slice(row + 1));
+    case 'Home':
+      return controlAt(column, rows);
+    case 'End':
+      return controlAt(column, rows.toReversed());
+    default:
+      return undefined;
+  }
+}
+
+/** The control in a column of the first row that has controls: some rows are headings or spacers. */
+function controlAt(column: number, rows: readonly Element[]): HTMLElement | undefined {
+  for (const row of rows) {
+    const controls = controlsIn(row);
+    if (controls.length > 0) return controls[column] ?? controls.at(-1);
+  }
+  return undefined;
+}
+
+/** A row may itself be a control. */
+const controlsIn = (row: Element | undefined): HTMLElement[] =>
+  [row, ...(row?.querySelectorAll('[tabindex]') ?? [])].filter(
+    (each): each is HTMLElement => each instanceof HTMLElement && each.hasAttribute('tabindex'),
+  );
