@@ -50,6 +50,6 @@ test("the Builder screen follows what its panels change, up to the app's deletio
   await page.getByRole('button', { name: 'Platform default', pressed: true }).waitFor();
   await click('Delete app');
   await page.keyboard.type('DELETE\n');
-  await host.window(/^\/$/);
+  await page.getByRole('heading', { name: 'What would you like to build?' }).waitFor();
   expect([service.apps.size, await page.evaluate(() => window.kivoRarezaz?.invoke('apps.list'))]).toEqual([0, []]);
 });
