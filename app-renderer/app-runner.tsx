@@ -30,7 +30,13 @@ import { RarezazTargetContext } from './host/rarezaz-target.ts';
 import { AppCrash } from './session/app-crash.tsx';
 import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
-import { type SaveProblem, useFreshData, useSessionCount, useStateSaving } from './session/session-effects.ts';
+import {
+  type SaveProblem,
+  useFreshData,
+  useLateChats,
+  useSessionCount,
+  useStateSaving,
+} from './session/session-effects.ts';
 import { SessionLogsToggle } from './session/session-log-panel.tsx';
 import { useSessionRuntime } from './session/session-runtime.ts';
 import { ThemeScopeRoot } from './tree/theme-scope-root.tsx';
@@ -45,6 +51,7 @@ export interface AppRunnerProps {
   readonly navigate?: Navigate | undefined;
   /** Read once, when the session's store is created. */
   readonly initialState?: SessionState | undefined;
+  /** Chats that arrive later are shown if the session has none by then. */
   readonly initialMessages?: readonly AgentMessage[] | undefined;
   /** Agent turns that were still running when the session was saved. */
   readonly initialActivities?: readonly Activity[] | undefined;
@@ -94,6 +101,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
     return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
   });
   useFreshData(runtime);
+  useLateChats(runtime.store, initialMessages);
   const saveProblem = useStateSaving(runtime.store, sessionId, transport);
   useSessionCount(runtime.store, { appId, sessionId, viewerKind });
 

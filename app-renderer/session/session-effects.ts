@@ -1,6 +1,6 @@
 // The side effects of a running session.
 import { useEffect, useLayoutEffect, useState } from 'react';
-import type { RuntimeStore } from '#platform/runtime/state/store.ts';
+import type { AgentMessage, RuntimeStore } from '#platform/runtime/state/store.ts';
 import { type RuntimeTransport, TransportError } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
 import { type SaveState, startStateSaver } from './state-saver.ts';
@@ -12,6 +12,15 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
     if ([queryData, opQueries].some(data => Object.keys(data).length > 0)) qm.invalidateAll();
   }, [store, qm]);
 }
+
+export function useLateChats(store: RuntimeStore, loaded: readonly AgentMessage[] = NO_MESSAGES): void {
+  useEffect(() => {
+    const { messages, setMessages } = store.getState();
+    if (messages.length === 0 && loaded.length > 0) setMessages(loaded);
+  }, [store, loaded]);
+}
+
+const NO_MESSAGES: readonly AgentMessage[] = [];
 
 /**
  * React doesn't unmount when a window closes or reloads. The host receives calls made during `pagehide` only on close;

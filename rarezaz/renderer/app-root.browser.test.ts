@@ -75,6 +75,20 @@ test('the switcher shows a name that an operation returns, or that the host repo
   await button('Back').click();
 });
 
+test('a late sign-in fetches the chats that were missing when the app was opened', async () => {
+  const chat = { type: 'ChatPanel', agent: 'guide' };
+  const agents = { guide: { mode: 'main', persona: 'Helps.' } };
+  const spec = appSpec({ agents, pages: { main: { type: 'Page', children: [chat] } } });
+  await openApp('chat', spec);
+  await text('Ask the AI assistant anything about your data.');
+  const asked = { id: '1', agentName: 'guide', role: 'user', kind: 'user-text', text: 'Where to?', status: 'done' };
+  await answer('apps.open', { ...openedApp('chat', spec), initialMessages: [asked] });
+  await emit('cloud:changed', { baseUrl: 'https://kivo.test', loggedIn: true, upgradeRequired: false });
+  await text('Where to?');
+  await emit('cloud:changed', { baseUrl: 'https://kivo.test', loggedIn: false, upgradeRequired: false });
+  await button('Back').click();
+});
+
 test('the session list keeps keyboard focus after a session is deleted', async () => {
   const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
   await openApp('notes', spec, ['First', 'Second']);

@@ -73,6 +73,35 @@ describe('signing in and out', () => {
     await vi.waitFor(() => expect(shell.secrets.size).toBe(0));
   });
 
+  test('until the keyring has answered, calls wait instead of failing as signed out', async () => {
+    const shell = newShell();
+    const stored = Promise.withResolvers<string>();
+    if (shell.credentials) shell.credentials.get = () => stored.promise;
+    const cloud = openCloudClient(shell, service.url);
+    const turn = { appId: 'app', sessionId: 'session', agentName: 'helper' };
+    const calls = [
+      cloud.listOwnApps(),
+      cloud.agentOutcomes('session'),
+      cloud.dispatchPlatformOp('platform.ai.generate', { prompt: 'x' }, { appId: 'app' }),
+      all(cloud.invokeAgent({ ...turn, prompt: 'Hello', device: { toolRelay: true } })),
+    ];
+    // Naming is optional, and the chats are fetched again after a late sign-in.
+    expect(await cloud.nameSessionText({ appId: 'app', contextText: 'x', locale: null })).toEqual({ outcome: 'skip' });
+    expect(await cloud.agentMessages('app', 'session', ['helper'])).toEqual({});
+    expect(service.calls).toEqual([]);
+    stored.resolve(service.issueToken());
+    const said = expect.objectContaining({ ev: { type: 'assistant-text', text: 'You said: Hello' } });
+    expect(await Promise.all(calls)).toEqual([
+      { apps: [] },
+      [],
+      { ok: true, value: { text: 'An answer to: x' } },
+      expect.arrayContaining([said]),
+    ]);
+
+    cloud.logout();
+    await expect(cloud.agentOutcomes('session')).rejects.toMatchObject({ code: 'not_signed_in' });
+  });
+
   test('signing out revokes the token, and succeeds without the service', async () => {
     const shell = newShell();
     const cloud = await signedIn(shell);

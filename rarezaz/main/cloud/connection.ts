@@ -64,6 +64,17 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return { baseUrl: this.baseUrl, loggedIn: this.#token !== undefined, upgradeRequired: this.#upgradeRequired };
   }
 
+  /** Throws if nobody is signed in. */
+  async requireSignIn(): Promise<void> {
+    await this.#tokenRead();
+    if (this.#token === undefined) throw new CloudError('Sign in to Kivo to use this', 401, 'not_signed_in');
+  }
+
+  /** Until the credential store has answered, the user only looks signed out. */
+  async #tokenRead(): Promise<void> {
+    if (this.#token === undefined) await this.tokenLoaded;
+  }
+
   /**
    * Returns the URL of the sign-in page for the caller to open. The page returns a device token through a deep link.
    */
@@ -112,6 +123,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
    */
   async fetch(path: string, init: RequestInit = {}, maxBytes = MAX_REPLY_BYTES): Promise<Response> {
     if (this.#upgradeRequired) throw upgradeError(' before it can talk to the cloud');
+    await this.#tokenRead();
     const token = this.#token;
     const headers = new Headers(init.headers);
     headers.set(HOST_VERSION_HEADER, HOST_VERSION);
@@ -168,11 +180,6 @@ export async function ensureOk(response: Response): Promise<Response> {
   if (response.ok) return response;
   const { error = `HTTP ${response.status}`, code } = await readRefusal(response);
   throw new CloudError(error, response.status, code);
-}
-
-/** Replaces a request that needs a signed-in user. */
-export function refuseSignedOut(): never {
-  throw new CloudError('Sign in to Kivo to use this', 401, 'not_signed_in');
 }
 
 const replyTooLarge = (): CloudError =>

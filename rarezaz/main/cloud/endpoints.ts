@@ -12,7 +12,7 @@ import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { CloudError } from '../errors.ts';
-import { type CloudConnection, ensureOk, mapNetworkError, readJson, refuseSignedOut } from './connection.ts';
+import { type CloudConnection, ensureOk, mapNetworkError, readJson } from './connection.ts';
 import * as replies from './reply-schemas.ts';
 import { type CloudRequest, get, post, route } from './request-builders.ts';
 
@@ -122,8 +122,11 @@ export type DeviceToolAnswer = {
 interface Endpoint<Args extends readonly unknown[], Reply> {
   /** Returning undefined skips the request and gives the `signedOut` result. */
   readonly request: (...args: Args) => CloudRequest | undefined;
-  /** Returns or throws instead of sending the request when signed out. If absent, the request is sent anyway. */
-  readonly signedOut?: () => Reply;
+  /**
+   * "refuse" fails the call when signed out. A function gives its result instead, and at once, even if the token of an
+   * earlier run has yet to be read. If absent, the request is sent anyway.
+   */
+  readonly signedOut?: 'refuse' | (() => Reply);
   /** Reads the JSON body of a successful reply. If absent, the body is ignored. */
   readonly reply?: z.ZodType<Reply>;
   /** Handles the raw response, for non-JSON bodies or statuses with a special meaning. */
@@ -169,12 +172,12 @@ const ENDPOINTS: Endpoints = {
       throw error;
     },
   },
-  listOwnApps: { request: () => get('/api/rarezaz/apps'), signedOut: refuseSignedOut, reply: replies.ownApps },
-  tierAccess: { request: () => get('/api/usage/tier-access'), signedOut: refuseSignedOut, reply: replies.tierAccess },
-  createApp: { request: fields => post('/api/apps', fields), signedOut: refuseSignedOut, reply: replies.newAppId },
+  listOwnApps: { request: () => get('/api/rarezaz/apps'), signedOut: 'refuse', reply: replies.ownApps },
+  tierAccess: { request: () => get('/api/usage/tier-access'), signedOut: 'refuse', reply: replies.tierAccess },
+  createApp: { request: fields => post('/api/apps', fields), signedOut: 'refuse', reply: replies.newAppId },
   ownAppSpec: {
     request: appId => get(route`/api/rarezaz/apps/${appId}/spec`),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     reply: replies.ownDraft,
   },
   fetchAppAsset: {
@@ -189,32 +192,33 @@ const ENDPOINTS: Endpoints = {
     read: async response => mapNetworkError((await ensureOk(response)).bytes()),
   },
 
-  builderAnswer: { request: answer => post('/api/build/invoke/answer', answer), signedOut: refuseSignedOut },
+  builderAnswer: { request: answer => post('/api/build/invoke/answer', answer), signedOut: 'refuse' },
   builderTurnState: {
     request: session => get('/api/build/turn-state', session),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     reply: replies.turnState,
   },
   builderTokenUsage: {
     request: session => get('/api/build/token-usage', session),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     reply: replies.tokenStats,
   },
   builderSessions: {
     request: appId => get(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     reply: replies.builderSessions,
   },
   createBuilderSession: {
     request: appId => post(route`/api/apps/${appId}/sessions`, { kind: 'builder' }),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     reply: replies.newBuilderSession,
   },
 
   answerAgentToolCall: { request: answer => post('/api/agent/tool-result', answer) },
   agentOutcomes: {
     request: sessionId => get('/api/agent/outcome', { sessionId }),
-    signedOut: () => [],
+    // For an empty list, pages would give up the actions that wait for an outcome.
+    signedOut: 'refuse',
     read: async response => {
       if (response.status === 404) return [];
       return readReply(replies.agentOutcomes, await readJson(await ensureOkStatus(response)));
@@ -230,7 +234,7 @@ const ENDPOINTS: Endpoints = {
   },
   deleteSessionAnchor: {
     request: sessionId => ({ path: route`/api/rarezaz/sessions/${sessionId}`, method: 'DELETE' }),
-    signedOut: () => {},
+    signedOut: 'refuse',
     read: async response => {
       if (response.status !== 404) await ensureOkStatus(response);
     },
@@ -251,7 +255,8 @@ async function call(
   args: readonly unknown[],
 ): Promise<unknown> {
   const built = request(...args);
-  if (signedOut && !(built && connection.status().loggedIn)) return signedOut();
+  if (signedOut === 'refuse') await connection.requireSignIn();
+  else if (signedOut && !(built && connection.status().loggedIn)) return signedOut();
   const { path = '', ...init } = built ?? {};
   try {
     if (read) return await read(await connection.fetch(path, init, maxBytes), ...args);

@@ -10,7 +10,7 @@ import type {
   AiStreamRequest,
 } from '#platform/runtime/transport/transport.ts';
 import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
-import { type CloudConnection, ensureOk, refuseSignedOut } from './connection.ts';
+import { type CloudConnection, ensureOk } from './connection.ts';
 import { type CloudRequest, get, post } from './request-builders.ts';
 import { builderSse, sseData, sseItems } from './sse.ts';
 
@@ -35,7 +35,7 @@ export type DeviceAgentInvoke = AgentInvokeRequest & {
 
 interface StreamEndpoint<Request, Item> {
   readonly request: (request: Request) => CloudRequest;
-  readonly signedOut?: () => never;
+  readonly signedOut?: 'refuse';
   readonly items: (response: Response) => AsyncGenerator<Item>;
 }
 
@@ -58,13 +58,13 @@ const ENDPOINTS: StreamEndpoints = {
   },
   builderInvoke: {
     request: request => post('/api/build/invoke', request),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     items: builderItems,
   },
   builderSubscribe: {
     request: ({ appId, sessionId, fromSeq = -1 }) =>
       get('/api/build/subscribe', { appId, sessionId, fromSeq: `${fromSeq}` }),
-    signedOut: refuseSignedOut,
+    signedOut: 'refuse',
     items: builderItems,
   },
 };
@@ -105,7 +105,7 @@ async function* stream(
   input: unknown,
   signal?: AbortSignal,
 ): AsyncGenerator<unknown> {
-  if (signedOut && !connection.status().loggedIn) signedOut();
+  if (signedOut) await connection.requireSignIn();
   const { path, ...init } = request(input);
   const headers = { 'Content-Type': 'application/json' };
   // A long turn may send any amount in all; each event has a limit of its own.

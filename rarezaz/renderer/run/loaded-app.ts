@@ -3,6 +3,7 @@ import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/loading/load-spec.ts';
 import { onSessionRenamed } from '#platform/runtime/transport/session-renamed.ts';
 import type { HostEvents } from '#rarezaz/shared/api.ts';
+import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 
@@ -43,7 +44,13 @@ export function useLoadedApp(
   useEffect(() => {
     const rename = (renamed: SessionName) => setApp(before => withSessionName(before, renamed));
     // Agent turns report a name inside the page; the host reports the names that operations cause.
-    const subscriptions = [onSessionRenamed(rename), onHostEvent('session:named', rename)];
+    // The service has the chats of agents, so they are missing from an app that was opened before.
+    const onSignIn = ({ loggedIn }: CloudStatus) => loggedIn && setLoads(count => count + 1);
+    const subscriptions = [
+      onSessionRenamed(rename),
+      onHostEvent('session:named', rename),
+      onHostEvent('cloud:changed', onSignIn),
+    ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
     };
