@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { generateKeyPairSync, hash, randomBytes } from 'node:crypto';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -48,7 +49,7 @@ const expectOnly = (content: Buffer | string) => {
 };
 
 test('a newer release is downloaded beside the image, and replaces it when the host quits', async () => {
-  writeFileSync(join(folder, '.Host.AppImage.update.123'), 'the download of a host that was killed');
+  writeFileSync(join(folder, `.Host.AppImage.update.${spawnSync('true').pid}`), 'the download of a killed host');
   const { server, shell, client, outcomes, update } = await setUp(feed(), redirect('/mirror'), plainReply(newImage));
   const progress = vi.fn();
   client.on('progress', progress);
@@ -114,13 +115,31 @@ test('an update that a killed host had downloaded is verified and used, or else 
   expect([await requestsForUpdate(), await requestsForUpdate()]).toEqual([2, 1]);
 });
 
-test('a failed install is reported, and the host keeps running', async () => {
+test('an update that was changed after its download is not installed, and the host keeps running', async () => {
   const { shell, client, outcomes, update } = await setUp(feed(), plainReply(newImage));
   await update();
-  rmSync(join(folder, '.Host.AppImage.update'));
+  writeFileSync(join(folder, '.Host.AppImage.update'), 'planted');
   const quit = vi.spyOn(shell, 'quit');
   client.quitAndInstall();
-  expect(outcomes).toEqual(['downloaded', expect.stringMatching(/^error: ENOENT/)]);
+  await vi.waitFor(() => expect(outcomes).toEqual(['downloaded', expect.stringMatching(/^error: .*changed/)]));
   expect(quit).not.toHaveBeenCalled();
-  expectOnly('old');
+  await shell.quit();
+  expect(readFileSync(image, 'utf8')).toBe('old');
+});
+
+test('hosts that share an image leave each other’s downloads alone, and either installs the update', async () => {
+  // The parent process stands for another host, which is still downloading.
+  const other = join(folder, `.Host.AppImage.update.${process.ppid}`);
+  writeFileSync(other, 'half');
+  const first = await setUp(feed(), plainReply(newImage));
+  await first.update();
+  const second = await setUp(feed());
+  await second.update();
+  expect(readFileSync(other, 'utf8')).toBe('half');
+  rmSync(other);
+  for (const { shell, outcomes } of [first, second]) {
+    await shell.quit();
+    expect(outcomes).toEqual(['downloaded']);
+    expectOnly(newImage);
+  }
 });

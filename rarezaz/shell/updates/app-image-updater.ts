@@ -4,6 +4,7 @@ import { Emitter } from '#base/emitter.ts';
 import { errorMessage } from '#base/error-message.ts';
 import { compareSemver } from '#platform/dsl/compatibility/host-version.ts';
 import type { DesktopShell, UpdateClient, UpdateEvents, UpdateSettings } from '../desktop-shell.ts';
+import type { Release } from './release-feed.ts';
 import type { Offer } from './release-server.ts';
 import type { StagedImage } from './staged-image.ts';
 
@@ -27,7 +28,9 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
   #log: UpdateSettings['log'] = () => {};
   #download: Promise<void> | undefined;
   /** Set from a verified download until the attempt to install it. */
-  #ready: StagedImage | undefined;
+  #ready: { readonly staged: StagedImage; readonly release: Release } | undefined;
+  /** The result of the last attempt to install. */
+  #installed = Promise.resolve(false);
 
   constructor(host: Host, feed: ReleaseFeed) {
     super();
@@ -37,7 +40,7 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
     host.onQuit(async () => {
       this.#quitting.abort();
       await this.#download;
-      this.#install();
+      await this.#install();
     });
   }
 
@@ -63,10 +66,12 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
   }
 
   quitAndInstall(): void {
-    if (!this.#install()) return;
-    // The new host waits for this one's single-instance lock, which is released at exit.
-    process.once('exit', () => relaunch(this.#host.startCommand));
-    void this.#host.quit();
+    void this.#install().then(isInstalled => {
+      if (!isInstalled) return;
+      // The new host waits for this one's single-instance lock, which is released at exit.
+      process.once('exit', () => relaunch(this.#host.startCommand));
+      void this.#host.quit();
+    });
   }
 
   /** Never rejects: the outcome is an event. */
@@ -84,17 +89,22 @@ export class AppImageUpdater extends Emitter<UpdateEvents> implements UpdateClie
     } catch (error) {
       return signal.aborted ? this.emit('cancelled') : this.emit('error', withReason(error));
     }
-    this.#ready = staged;
+    this.#ready = { staged, release };
     this.emit('downloaded', { version });
   }
 
-  /** Returns whether an update was installed. */
-  #install(): boolean {
-    const staged = this.#ready;
-    if (!staged) return false;
+  /** Resolves to whether an update was installed. Attempts queue up, so that quitting waits for one that has begun. */
+  #install(): Promise<boolean> {
+    this.#installed = this.#installed.then(() => this.#installNow());
+    return this.#installed;
+  }
+
+  async #installNow(): Promise<boolean> {
+    const update = this.#ready;
+    if (!update) return false;
     this.#ready = undefined;
     try {
-      staged.install();
+      await update.staged.install(update.release);
     } catch (error) {
       this.emit('error', withReason(error));
       return false;

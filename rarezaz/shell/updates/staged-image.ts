@@ -1,4 +1,3 @@
-import { renameSync } from 'node:fs';
 import { open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { type Release, sha512OfFile } from './release-feed.ts';
@@ -19,9 +18,9 @@ export class StagedImage {
     this.#partial = `${this.#staged}.${process.pid}`;
   }
 
-  /** Whether an earlier run has staged this release, but was killed before it could install it. */
-  async holds({ sha512 }: Release): Promise<boolean> {
-    return (await sha512OfFile(this.#staged).catch(() => undefined)) === sha512;
+  /** Whether the release is staged already, by another host or by an earlier run that was killed. */
+  holds(release: Release): Promise<boolean> {
+    return isImageOf(release, this.#staged);
   }
 
   /** Stages the image. Rejects, and leaves nothing behind, unless its size and hash are those of the release. */
@@ -50,15 +49,39 @@ export class StagedImage {
     }
   }
 
-  /** The running host is unaffected: its mount keeps the old file open. */
-  install(): void {
-    renameSync(this.#staged, this.#image);
+  /**
+   * The running host is unaffected: its mount keeps the old file open. Rejects if the staged file has been changed,
+   * unless another host has installed the release.
+   */
+  async install(release: Release): Promise<void> {
+    if (await this.holds(release)) await rename(this.#staged, this.#image);
+    else if (!(await isImageOf(release, this.#image))) throw new Error('The downloaded update has been changed');
   }
 
-  /** Removes what killed runs have left: another staged release, or partial downloads. */
+  /** Removes the partial downloads of killed runs. */
   async #removeLeftovers(): Promise<void> {
     const folder = dirname(this.#staged);
-    const leftovers = (await readdir(folder)).filter(name => name.startsWith(basename(this.#staged)));
-    for (const name of leftovers) await rm(join(folder, name), { force: true });
+    const prefix = `${basename(this.#staged)}.`;
+    for (const name of await readdir(folder)) {
+      if (name.startsWith(prefix) && !isOtherProcess(Number(name.slice(prefix.length)))) {
+        await rm(join(folder, name), { force: true });
+      }
+    }
+  }
+}
+
+/** False if the file can't be read. */
+async function isImageOf({ sha512 }: Release, path: string): Promise<boolean> {
+  return (await sha512OfFile(path).catch(() => undefined)) === sha512;
+}
+
+function isOtherProcess(pid: number): boolean {
+  if (pid === process.pid) return false;
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    // EPERM: it runs, as another user.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
