@@ -1,9 +1,10 @@
 // Requests to the service's routes under `/api/apps/<appId>`. The page's fetch shim sends them through the host's cloud
 // proxy. Nothing here throws: failures are values.
 import { errorMessage } from '#base/error-message.ts';
-import { isPlainRecord, parseJson } from '#base/records.ts';
+import { parseJson } from '#base/records.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { AppFields } from '#rarezaz/shared/app-console.ts';
+import { readAppReply } from './app-replies.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -38,8 +39,7 @@ export async function requestApp<Body>(
       const { code, error } = await readRefusal(response);
       return { ok: false, status: response.status, message: `HTTP ${response.status}`, code, error };
     }
-    const json = parseJson(await response.text());
-    return { ok: true, body: isPlainRecord(json) ? (json as Partial<Body>) : {} };
+    return { ok: true, body: readAppReply(method, path, parseJson(await response.text())) as Partial<Body> };
   } catch (error) {
     // The cause is what the host says. `fetch` itself only adds that it has failed.
     return { ok: false, status: null, message: errorMessage((error as Error).cause ?? error) };

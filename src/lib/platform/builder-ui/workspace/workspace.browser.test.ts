@@ -114,6 +114,16 @@ describe('versions', () => {
     expect(await stage.button('Load older versions').count()).toBe(0);
   });
 
+  test('an odd entry from the service hides only itself', async () => {
+    const app = await stage.addApp();
+    const [version] = app.versions;
+    const odd = { ...version, id: 'a', versionNumber: {} };
+    stage.answerOnce('/versions', () => ({ versions: [null, odd, { ...version, label: { en: 'Fix' } }] }));
+    const props = { open: true, appId: app.id, currentVersionNumber: 1, publishedVersionNumber: 1, thumbnails: false };
+    await stage.show('VersionHistoryPanel', props);
+    await expect.poll(numbers).toEqual([1]);
+  });
+
   test('lists a version that is made while the panel is open', async () => {
     const app = await showVersions(2);
     stage.service.saveDraft(app, app.spec, 'builder');
