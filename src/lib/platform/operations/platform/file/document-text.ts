@@ -64,11 +64,8 @@ type Reader = (file: DocumentFile) => Promise<Pick<DocumentText, 'text'> & Parti
 const READERS: Record<DocumentText['format'], Reader> = { pdf: readPdf, docx: readDocx, text: readPlainText };
 
 async function readPdf({ bytes, name }: DocumentFile) {
-  // unpdf needs `pdfjs-dist` installed for the CMaps of Chinese and Japanese documents.
-  const { extractText } = await import('unpdf');
-  // Copy the bytes: the PDF reader takes ownership of its buffer.
-  const source = { data: new Uint8Array(bytes), verbosity: 0 };
-  const { text, totalPages } = await extractText(source, { mergePages: true }).catch(() => {
+  const { readPdfText } = await import('./pdf-text.ts');
+  const { text, pages } = await readPdfText(bytes).catch(() => {
     throw unsupported(name, 'could not be parsed as a PDF (corrupt or password-protected).');
   });
   if (text.trim() === '') {
@@ -76,7 +73,7 @@ async function readPdf({ bytes, name }: DocumentFile) {
       'has no extractable text layer (likely a scanned/image-only PDF). Use platform.ai.describeImage on a screenshot/image version instead, or ask the user for a text-based export.';
     throw new ExpectedError(`'${name}' ${reason}`, 'file_no_text_layer');
   }
-  return { text, pages: totalPages };
+  return { text, pages };
 }
 
 async function readDocx({ bytes, name }: DocumentFile) {

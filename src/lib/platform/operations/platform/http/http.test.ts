@@ -181,7 +181,7 @@ test('network errors and timeouts are results, including an endless body', async
   };
   expect(await call({ url, timeoutMs: 150 })).toMatchObject({ ...timeout, error });
   answer = request => request.socket.destroy();
-  expect(await call({ url })).toMatchObject({ status: 0, statusText: 'Fetch Error', error: 'socket hang up' });
+  expect(await call({ url })).toMatchObject({ status: 0, statusText: 'Fetch Error', error: 'other side closed' });
   answer = (request, response) => {
     response.writeHead(200, { 'content-length': 100 }).write('a');
     setTimeout(() => request.socket.destroy(), 50);

@@ -76,6 +76,8 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
       applySecretHeaders(headers, request.secretHeaders, secretsRefs);
       const body = encodeBody(request, headers);
 
+      // Once redirected to another origin, no request gets the secrets, not even one that leads back.
+      let hasLeft = false;
       const send = (signal: AbortSignal) =>
         fetch(url, {
           method: request.method,
@@ -83,10 +85,11 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
           body,
           signal,
           lookup: guardedLookup(resolve),
-          onRedirect({ from, to, headers }) {
-            assertAllowedUrl(to);
-            assertNetworkAllows(to, network);
-            if (to.origin !== from.origin) for (const name of secretNames) headers.delete(name);
+          onRequest(target, sent) {
+            assertAllowedUrl(target);
+            assertNetworkAllows(target, network);
+            hasLeft ||= target.origin !== url.origin;
+            if (hasLeft) for (const name of secretNames) sent.delete(name);
           },
         });
       return requestsByApp.run(appId, () => exchange(url, request, send));
