@@ -194,13 +194,13 @@ test('the login item stays while any app wants it, and goes with the last one', 
 });
 
 test('removing an app, or quitting, clears its tray and shortcuts for good', async () => {
-  const { shell, integration, open } = await recordedHost();
+  const { shell, apps, integration, open } = await recordedHost();
   const [removed, running] = [await open('a'), await open('b')];
   await removed.apply({ ...trayOf(), shortcuts: [shortcut('s', 'Alt+A')] });
   await running.apply({ ...trayOf(), shortcuts: [shortcut('s', 'Alt+B')] });
   const state = () => [shell.trayIcons.map(icon => icon.isDestroyed), [...shell.shortcuts.keys()]];
 
-  integration.forget('a');
+  await apps.remove('a');
   // The window is still closing and can publish once more.
   await removed.apply({ ...trayOf('late'), shortcuts: [shortcut('s', 'Alt+C')] });
   expect(removed.isDestroyed).toBe(true);

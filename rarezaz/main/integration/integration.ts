@@ -4,6 +4,7 @@ import { dockBadgeCount, type RarezazIntegrationModel } from '#rarezaz/shared/in
 import type { DesktopShell, Menu, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppStore } from '../apps/apps.ts';
 import { inBackground, warnOnFailure } from '../background.ts';
+import type { OpenedWindow } from '../windows/app-windows.ts';
 import { sendEvent } from '../windows/page-events.ts';
 import { bringToFront } from '../windows/windows.ts';
 import { AppGlobalShortcuts, captureWindowShortcuts } from './app-shortcuts.ts';
@@ -61,7 +62,7 @@ export class RarezazIntegration {
   }
 
   /** Called for every new app window. */
-  attach(win: ShellWindow, appId: string, sessionId: string): void {
+  attach({ window: win, appId, sessionId }: Omit<OpenedWindow, 'mode'>): void {
     if (this.#windows.has(win.page.id)) return;
     const entry = { appId, win, sessionId };
     this.#windows.set(win.page.id, entry);
@@ -100,7 +101,6 @@ export class RarezazIntegration {
 
   /** Called when an app has been removed. */
   forget(appId: string): void {
-    for (const { win } of this.windowsOf(appId)) win.close();
     this.#release(appId);
     this.#updateBadge();
     inBackground('desktop', this.#updateLoginItem());

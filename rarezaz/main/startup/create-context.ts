@@ -70,12 +70,14 @@ export function createContext(
     },
   });
 
-  windows.integration = integration;
   windows.on('changed', () => {
     runtime.runners.setOpenApps(windows.runningAppIds());
     broadcast('windows:changed');
   });
-  windows.on('opened', (_appId, mode) => telemetry.track('App.windowOpened', { sessions: mode }));
+  windows.on('opened', opened => {
+    integration.attach(opened);
+    telemetry.track('App.windowOpened', { sessions: opened.mode });
+  });
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
   apps.on('removed', (appId, launcher) => {

@@ -61,7 +61,7 @@ test('an app reuses its window and navigates it to the requested session', async
     height: 600,
     titleBar: 'hidden',
   });
-  expect(opened).toHaveBeenCalledExactlyOnceWith('a:1', 'switcher');
+  expect(opened).toHaveBeenCalledExactlyOnceWith({ window, appId: 'a:1', sessionId: first?.id, mode: 'switcher' });
 
   window.isMinimized = true;
   expect(await open()).toBe(window);

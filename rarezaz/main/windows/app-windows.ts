@@ -18,17 +18,22 @@ export interface AppWindowsOptions {
   readonly cloudUrl: string;
 }
 
+export interface OpenedWindow {
+  readonly window: ShellWindow;
+  readonly appId: string;
+  readonly sessionId: string;
+  readonly mode: RarezazSessionMode;
+}
+
 interface AppWindowsEvents {
   /** A window opened or closed. */
   changed: [];
   /** A new window opened. Not emitted when an existing one is focused. */
-  opened: [appId: string, mode: RarezazSessionMode];
+  opened: [opened: OpenedWindow];
 }
 
 /** The windows in which installed apps run. */
 export class AppWindows extends Emitter<AppWindowsEvents> {
-  integration: { attach(window: ShellWindow, appId: string, sessionId: string): void } | undefined;
-
   readonly #windows = new Map<string, { readonly appId: string; readonly window: ShellWindow }>();
   readonly #options: AppWindowsOptions;
 
@@ -67,9 +72,8 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
     if (remembersBounds) rememberBounds(window, bounds => apps.setWindowBounds(appId, bounds));
-    this.integration?.attach(window, appId, session);
+    this.emit('opened', { window, appId, sessionId: session, mode });
     this.emit('changed');
-    this.emit('opened', appId, mode);
     return window;
   }
 
