@@ -6,7 +6,7 @@ declare module 'x11' {
     readonly data: Buffer;
   }
 
-  type Event =
+  export type Event =
     | { readonly name: 'KeyPress'; readonly keycode: number; readonly buttons: number }
     | { readonly name: 'PropertyNotify'; readonly wid: number; readonly atom: number }
     | {
