@@ -3,6 +3,7 @@ import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
 import type { AgentMessage } from '#platform/runtime/state/store.ts';
 import { MarkdownText } from '../markdown/markdown-text.tsx';
 import { type AnswerQuestion, QuestionBlock } from './question-block.tsx';
+import { HIDDEN_WITHOUT_CONTENT, Speaker } from './speaker.tsx';
 import { ThinkingBlock } from './thinking-block.tsx';
 import { toolChipLabel, toolChipTitle } from './tool-summary.ts';
 
@@ -17,11 +18,17 @@ const BUBBLE = 'max-w-[85%] rounded-lg px-3 py-2 text-sm';
 export const ChatMessage = memo(function ChatMessage({ message, onAnswerQuestion }: ChatMessageProps): ReactNode {
   const { role, text, status } = message;
   if (role === 'user') {
-    return <div className={`${BUBBLE} self-end whitespace-pre-wrap bg-primary text-primary-foreground`}>{text}</div>;
+    return (
+      <div className="relative flex flex-col items-end">
+        <Speaker who="user" />
+        <div className={`${BUBBLE} whitespace-pre-wrap bg-primary text-primary-foreground`}>{text}</div>
+      </div>
+    );
   }
   const blocks = blocksOf(message);
   return (
-    <div aria-busy={status === 'streaming' || undefined} className="flex flex-col items-start gap-1.5 empty:hidden">
+    <div className={`relative flex flex-col items-start gap-1.5 ${HIDDEN_WITHOUT_CONTENT}`}>
+      <Speaker who="assistant" />
       {blocks.length === 0 && status === 'streaming' && (
         <div className={`${BUBBLE} bg-muted text-muted-foreground`}>…</div>
       )}
@@ -60,7 +67,8 @@ function Block({ block, failed, streaming, onAnswerQuestion }: BlockProps): Reac
       return failed ? (
         <div className={`${BUBBLE} whitespace-pre-wrap ${ERROR_COLORS}`}>{block.text}</div>
       ) : (
-        <div className={`${BUBBLE} bg-muted text-foreground`}>
+        // Read aloud when it is complete. Nothing around it is busy, or a question would not be read before its answer.
+        <div aria-busy={streaming} className={`${BUBBLE} bg-muted text-foreground`}>
           <MarkdownText text={block.text} />
         </div>
       );

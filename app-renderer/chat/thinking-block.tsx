@@ -25,6 +25,7 @@ export const ThinkingBlock = memo(function ThinkingBlock(props: ThinkingBlockPro
 
   return (
     <div
+      aria-busy={streaming}
       className={`max-w-full rounded-lg border px-2.5 py-1.5 text-xs ${tone.box} ${streaming || showFull ? 'w-full' : 'w-fit'}`}
     >
       <div className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap">

@@ -68,7 +68,7 @@ test('a chat turn reads rows through the device relay and survives a dropped con
 
   await notes.getByRole('button', { name: 'Send' }).waitFor();
   const transcript =
-    'What is still open at work?db_query(collection=notes, where={…})I found Kick-off with Studio Arai.';
+    'You:What is still open at work?Assistant:db_query(collection=notes, where={…})I found Kick-off with Studio Arai.';
   expect(await log.textContent()).toBe(transcript);
   expect(service.calls.filter(({ url }) => url.pathname === '/api/agent/subscribe')).toHaveLength(1);
   expect(service.toolAnswers).toHaveLength(1);

@@ -45,19 +45,30 @@ test('a turn streams into the log, which follows it, and the composer gets the f
   ];
   await showChat({ allowedOperations: ['read'] }, { initialMessages });
   await send('  Hi ');
-  await expect.poll(() => log().textContent()).toBe('OldabHi…');
+  await expect.poll(() => log().textContent()).toBe('Assistant:OldabYou:HiAssistant:…');
   expect(await lastRequest()).toMatchObject({ agentName: 'helper', prompt: 'Hi', allowedOperations: ['read'] });
   expect([await composer().isDisabled(), await composer().inputValue()]).toEqual([true, '']);
 
   const text = `${'line\n\n'.repeat(40)}**end** <img src=x> [link](javascript:alert(1))`;
   await turns.send({ type: 'thinking', text: 'Hm' }, { type: 'assistant-text', text });
   await log().locator('strong').waitFor();
-  expect(await log().textContent()).toContain('Hi💭Done thinking');
+  expect(await log().textContent()).toContain('HiAssistant:💭Done thinking');
   expect([await log().locator('img').count(), await log().getByRole('link').getAttribute('href')]).toEqual([0, '#']);
   expect(await log().evaluate(box => box.scrollHeight - box.scrollTop - box.clientHeight)).toBeLessThan(1);
 
   await turns.send({ type: 'done' });
   await expect.poll(() => composer().evaluate(input => input === document.activeElement)).toBe(true);
+});
+
+test('only the text that is still streaming is busy for screen readers', async () => {
+  await showChat();
+  await send('Hi');
+  const busy = () => log().locator('[aria-busy=true]').allTextContents();
+  await turns.send({ type: 'assistant-text', text: 'One moment' });
+  await expect.poll(busy).toEqual(['One moment']);
+  await turns.send({ type: 'tool-use', name: 'find' });
+  await expect.poll(busy).toEqual([]);
+  await turns.send({ type: 'done' });
 });
 
 test('blank text, Shift+Enter and the Enter of an IME send nothing; a suggestion sends its label', async () => {
@@ -146,9 +157,12 @@ test('the agent rail shows progress notes for a while, and opens the transcripts
   await tab.click({ position: { x: 5, y: 24 } });
   const panel = stage.page.getByRole('complementary', { name: 'Agent activity' });
   expect((await panel.boundingBox())?.y).toBe(96 + 24 - 18);
-  expect(await panel.textContent()).toContain('helpermain2 msgcheckersub2 msgHifindrunning · find');
+  expect(await panel.textContent()).toContain('helpermain2 msgcheckersub2 msgYou:HiAssistant:findrunning · find');
   await panel.getByRole('button', { name: 'checker' }).click();
-  expect(await panel.locator('section').allTextContents()).toEqual(['Invocation #1One', 'Invocation #2Two']);
+  expect(await panel.locator('section').allTextContents()).toEqual([
+    'Invocation #1Assistant:One',
+    'Invocation #2You:Two',
+  ]);
   await panel.getByRole('button', { name: 'Close' }).click();
   await turns.send({ type: 'done' });
   await expect.poll(() => tab.textContent()).toBe('Agents');

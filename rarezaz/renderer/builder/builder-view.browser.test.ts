@@ -110,6 +110,17 @@ describe('the chat', () => {
     expect([await composer().count(), (await sentTurns()).length]).toEqual([0, 1]);
   });
 
+  test('says who speaks, and lets screen readers read a question before it is answered', async () => {
+    await stage.open('question');
+    await send('A shop');
+    const question = { type: 'ask-user-question', questionId: 'q', questions: [{ question: 'Which colour?' }] };
+    await stage.emit({ type: 'assistant-text', text: 'One question.' }, question);
+    await text('Which colour?').waitFor();
+    expect(await chat().textContent()).toMatch(/^You:A shopAssistant:One question.Which colour\?/);
+    expect(await stage.page.locator('[aria-busy=true]').count()).toBe(0);
+    await stage.emit(done);
+  });
+
   test('follows a reply unless scrolled up, and keeps streaming under another tab', async () => {
     const initialMessages = Array.from({ length: 40 }, (_, n) => ({ id: `${n}`, role: 'user', text: `Old ${n}` }));
     const distanceToEnd = () => chat().evaluate(log => log.scrollHeight - log.scrollTop - log.clientHeight);

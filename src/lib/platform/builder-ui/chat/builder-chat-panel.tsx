@@ -74,12 +74,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div
-        ref={transcript.ref}
-        role="log"
-        aria-busy={pending}
-        className="min-h-0 flex-1 overflow-y-auto [scrollbar-width:thin]"
-      >
+      <div ref={transcript.ref} role="log" className="min-h-0 flex-1 overflow-y-auto [scrollbar-width:thin]">
         <div className="wrap-break-word flex min-h-full select-text flex-col gap-3 p-3">
           {items.length === 0 && <EmptyChat />}
           <CurrentDesignKeyContext value={latestProposalKey(items)}>

@@ -1,6 +1,7 @@
 import { createContext, memo, type ReactNode, use } from 'react';
 import { useTranslations } from 'use-intl';
 import { type AnswerQuestion, QuestionBlock } from '#app-renderer/chat/question-block.tsx';
+import { HIDDEN_WITHOUT_CONTENT, Speaker } from '#app-renderer/chat/speaker.tsx';
 import { ThinkingBlock } from '#app-renderer/chat/thinking-block.tsx';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -49,7 +50,7 @@ export const CurrentDesignKeyContext = createContext<string | undefined>(undefin
 
 /** Off-screen messages skip layout and paint. The clip margin leaves room for focus rings. */
 const MESSAGE =
-  'flex flex-col [contain-intrinsic-height:auto_80px] [content-visibility:auto] [overflow-clip-margin:8px]';
+  'relative flex flex-col [contain-intrinsic-height:auto_80px] [content-visibility:auto] [overflow-clip-margin:8px]';
 const BUBBLE = 'max-w-[86%] whitespace-pre-wrap rounded-2xl px-3 py-2 text-[13px] leading-5';
 
 export const BuilderMessage = memo(function BuilderMessage({ message, ...props }: BuilderMessageProps): ReactNode {
@@ -60,6 +61,7 @@ export const BuilderMessage = memo(function BuilderMessage({ message, ...props }
 function UserMessage({ appId, message }: { readonly appId: string; readonly message: UserChatItem }): ReactNode {
   return (
     <div className={`${MESSAGE} items-end gap-1.5`}>
+      <Speaker who="user" />
       {message.text && <p className={`${BUBBLE} rounded-br-md bg-shell-accent text-white`}>{message.text}</p>}
       {message.attachments && <MessageAttachmentList appId={appId} attachments={message.attachments} />}
     </div>
@@ -100,7 +102,8 @@ function AssistantMessage(props: AssistantMessageProps): ReactNode {
   const isWaiting = isStreaming && blocks.length === 0;
   const pauseCode = status === 'error' ? pauseCodeOf(stopReason) : undefined;
   return (
-    <div className={`${MESSAGE} gap-2 empty:hidden`}>
+    <div className={`${MESSAGE} gap-2 ${HIDDEN_WITHOUT_CONTENT}`}>
+      <Speaker who="assistant" />
       {isWaiting && bootPhase && <BusyLine>{t(bootPhase === 'container' ? 'bootContainer' : 'bootRunner')}</BusyLine>}
       {isWaiting && !bootPhase && !compacting && <TypingIndicator />}
       {groups.map(group => (
@@ -133,7 +136,11 @@ function BlockGroup(props: BlockGroupProps): ReactNode {
   const { block } = group;
   switch (block.kind) {
     case 'text':
-      return <p className={`${BUBBLE} self-start rounded-bl-md border bg-shell-surface`}>{block.text}</p>;
+      return (
+        <p aria-busy={streaming} className={`${BUBBLE} self-start rounded-bl-md border bg-shell-surface`}>
+          {block.text}
+        </p>
+      );
     case 'thinking':
       return <ThinkingBlock {...block} streaming={streaming} variant="shell" showFull={showRaw} />;
     default:

@@ -41,7 +41,7 @@ export const BuilderProgressSteps = memo(function BuilderProgressSteps({
   const groups = groupStepsByPhase(steps, useMessages().builder.progress);
   const activeStep = streaming ? steps.at(-1) : undefined;
   return (
-    <div className="flex flex-col gap-2.5 rounded-xl border bg-shell-surface/60 px-3 py-2.5">
+    <div aria-busy={streaming} className="flex flex-col gap-2.5 rounded-xl border bg-shell-surface/60 px-3 py-2.5">
       {groups.map(({ phase, rows }) => {
         const Icon = TOOL_PHASE_ICONS[phase];
         const color = rows.at(-1)?.step === activeStep ? 'text-shell-accent-text' : 'text-shell-ok';
