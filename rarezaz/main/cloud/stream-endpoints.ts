@@ -1,7 +1,8 @@
 // The service's streaming endpoints, one table row each.
-import { toAgentEvent } from '#platform/runtime/transport/agent-event.ts';
+import { isPlainRecord } from '#base/records.ts';
 import { refusedTurn } from '#platform/runtime/transport/service-refusal.ts';
-import { toAiFrame } from '#platform/runtime/transport/text-stream.ts';
+import { sseEvents, sseSeq } from '#platform/runtime/transport/sse.ts';
+import { readAgentEvents, toAiFrame } from '#platform/runtime/transport/text-stream.ts';
 import type {
   AgentInvokeRequest,
   AgentReattachRequest,
@@ -9,10 +10,14 @@ import type {
   AiStreamFrame,
   AiStreamRequest,
 } from '#platform/runtime/transport/transport.ts';
-import type { BuilderInvokeRequest, BuilderStreamItem, BuilderSubscribeRequest } from '#rarezaz/shared/stream-relay.ts';
+import type {
+  BuilderEvent,
+  BuilderInvokeRequest,
+  BuilderStreamItem,
+  BuilderSubscribeRequest,
+} from '#rarezaz/shared/stream-relay.ts';
 import { type CloudConnection, ensureOk } from './connection.ts';
 import { type CloudRequest, get, post } from './request-builders.ts';
-import { builderSse, sseData, sseItems } from './sse.ts';
 
 /** A stream runs until the service ends it, the connection drops or the signal aborts. */
 export interface CloudStreams {
@@ -50,11 +55,11 @@ type StreamEndpoints = {
 
 const ENDPOINTS: StreamEndpoints = {
   streamAi: { request: request => post('/api/run/ai/stream', request), items: aiFrames },
-  invokeAgent: { request: request => post('/api/agent/invoke', request), items: agentSse },
+  invokeAgent: { request: request => post('/api/agent/invoke', request), items: agentItems },
   reattachAgent: {
     request: ({ appId, sessionId, agentName, fromSeq = -1 }) =>
       get('/api/agent/subscribe', { appId, sessionId, agentName, fromSeq: `${fromSeq}` }),
-    items: agentSse,
+    items: agentItems,
   },
   builderInvoke: {
     request: request => post('/api/build/invoke', request),
@@ -70,24 +75,26 @@ const ENDPOINTS: StreamEndpoints = {
 };
 
 async function* aiFrames(response: Response): AsyncGenerator<AiStreamFrame> {
-  for await (const data of sseData(await ensureOk(response))) {
+  for await (const { data } of sseEvents((await ensureOk(response)).body)) {
     const frame = toAiFrame(data);
     if (frame) yield frame;
   }
 }
 
-async function* agentSse(response: Response): AsyncGenerator<AgentStreamItem> {
-  if (!response.ok) yield { ev: await refusedTurn(response), seq: null };
-  else {
-    for await (const { ev: data, seq } of sseItems(response)) {
-      const ev = toAgentEvent(data);
-      if (ev) yield { ev, seq };
-    }
-  }
+async function* agentItems(response: Response): AsyncGenerator<AgentStreamItem> {
+  if (response.ok) yield* readAgentEvents(response.body);
+  else yield { ev: await refusedTurn(response), seq: null };
 }
 
 async function* builderItems(response: Response): AsyncGenerator<BuilderStreamItem> {
-  yield* builderSse(await ensureOk(response));
+  const { body } = await ensureOk(response);
+  try {
+    for await (const { id, data } of sseEvents(body)) {
+      if (isPlainRecord(data)) yield { ev: data as unknown as BuilderEvent, seq: sseSeq(id) };
+    }
+  } catch {
+    // The turn keeps running without its stream. The page notices the missing final event and resubscribes.
+  }
 }
 
 export function cloudStreams(connection: CloudConnection): CloudStreams {

@@ -1,7 +1,7 @@
 import { fieldAt } from '#base/records.ts';
 import { markAppError, markExpected } from '#infra/errors.ts';
 import type { ControlPlane, Frame } from '#platform/operations/control-plane.ts';
-import { splitStream } from '#platform/runtime/transport/text-stream.ts';
+import { splitStream } from '#platform/runtime/transport/split-stream.ts';
 import { CONTROL_BASE_PATH, CONTROL_TOKEN_HEADER, type ControlRoute, routedClass } from './routes.ts';
 
 /** Performs one HTTP request. */

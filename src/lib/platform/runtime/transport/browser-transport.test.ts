@@ -71,7 +71,7 @@ test.each([
 test('agent events are reassembled across chunks, and an unterminated one is dropped', async () => {
   const text = [
     'id: 7\ndata: {"type":"progress","status":"Größe"}\n\n',
-    ': comment\n\n \n\ndata: {broken\n\ndata: null\n\nid: x\nevent: e\ndata: {"type":"done"}\ndata: {"type":"late"}\n\n',
+    ': comment\n\n \n\ndata: {broken\n\ndata: null\n\nid: x\nevent: e\ndata: {"type":\ndata: "done"}\n\n',
     'data: {"type":"cut off"}\n',
   ].join('');
   answer = async response => {

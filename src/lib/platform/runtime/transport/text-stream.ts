@@ -1,26 +1,22 @@
-// Parsers for the service's streams: server-sent events for agents, single `data:` lines for AI text.
+// Readers of the service's streams: server-sent events for agents, single `data:` lines for AI text.
 import { fieldAt, parseJson } from '#base/records.ts';
 import { toAgentEvent } from './agent-event.ts';
+import { splitStream } from './split-stream.ts';
+import { sseEvents, sseSeq } from './sse.ts';
 import type { AgentStreamItem, AiStreamFrame } from './transport.ts';
 
-type Body = ReadableStream<Uint8Array>;
-
-/** Room for an event that carries a whole document. */
-const MAX_PIECE_CHARS = 16 * 1024 * 1024;
-
 /** Yields the events of an agent's turn. The caller decides from them whether the turn has ended. */
-export async function* readAgentEvents(body: Body): AsyncGenerator<AgentStreamItem> {
-  for await (const frame of splitStream(body, '\n\n')) {
-    const lines = frame.split('\n');
-    const ev = toAgentEvent(parseJson(fieldOf(lines, 'data:')));
-    if (ev) yield { ev, seq: toNumber(fieldOf(lines, 'id:')) };
+export async function* readAgentEvents(body: ReadableStream<Uint8Array> | null): AsyncGenerator<AgentStreamItem> {
+  for await (const { id, data } of sseEvents(body)) {
+    const ev = toAgentEvent(data);
+    if (ev) yield { ev, seq: sseSeq(id) };
   }
 }
 
 /** Yields the frames of an AI text. Keeps reading after "done" until the stream ends. */
-export async function* readAiFrames(body: Body): AsyncGenerator<AiStreamFrame> {
+export async function* readAiFrames(body: ReadableStream<Uint8Array>): AsyncGenerator<AiStreamFrame> {
   for await (const line of splitStream(body, '\n')) {
-    const frame = toAiFrame(parseJson(fieldOf([line], 'data:')));
+    const frame = line.startsWith('data:') && toAiFrame(parseJson(line.slice('data:'.length)));
     if (frame) yield frame;
   }
 }
@@ -39,32 +35,3 @@ export function toAiFrame(frame: unknown): AiStreamFrame | undefined {
   }
   return kind === 'done' ? { t: 'done' } : undefined;
 }
-
-/**
- * Splits a text stream at a separator. An unterminated last piece may be truncated, so it is dropped unless `keepLast`
- * is set.
- */
-export async function* splitStream(
-  body: Body,
-  separator: string,
-  { keepLast = false }: { keepLast?: boolean } = {},
-): AsyncGenerator<string> {
-  const decoder = new TextDecoder();
-  let rest = '';
-  for await (const chunk of body) {
-    const pieces = (rest + decoder.decode(chunk, { stream: true })).split(separator);
-    rest = pieces.pop() ?? '';
-    if (rest.length > MAX_PIECE_CHARS) throw new Error('The stream sent an event that is too large');
-    yield* pieces;
-  }
-  if (keepLast) yield rest + decoder.decode();
-}
-
-const fieldOf = (lines: string[], field: string): string | undefined =>
-  lines
-    .find(line => line.startsWith(field))
-    ?.slice(field.length)
-    .trim();
-
-const toNumber = (text: string | undefined): number | null =>
-  text && Number.isFinite(Number(text)) ? Number(text) : null;

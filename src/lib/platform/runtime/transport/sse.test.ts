@@ -8,7 +8,7 @@ async function read(...chunks: readonly (string | Uint8Array)[]): Promise<SseEve
       stream.close();
     },
   });
-  return Array.fromAsync(sseEvents(new Response(body)));
+  return Array.fromAsync(sseEvents(body));
 }
 
 test('parses the same events regardless of chunk boundaries', async () => {
@@ -25,7 +25,7 @@ test('skips malformed frames', async () => {
   expect(
     await read(': still here\n\n', 'event: x\n\n', 'data:\n\n', 'data: {broken\n\n', 'data: 7\n\n', 'data: 8\n'),
   ).toEqual([{ id: null, data: 7 }]);
-  expect(await Array.fromAsync(sseEvents(new Response(null)))).toEqual([]);
+  expect(await Array.fromAsync(sseEvents(null))).toEqual([]);
 });
 
 test.each([
