@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { installLocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import { installLocalRuntime } from '#infra/control-plane/local/local-runtime.ts';
 import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';

@@ -1,14 +1,14 @@
 import type { UiLocale } from '#i18n/locales.ts';
 import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './apps/app-sessions.ts';
-import type { AppStore } from './apps/apps.ts';
+import type { AppStore } from './apps/app-store.ts';
 import type { CloudClient } from './cloud/cloud.ts';
 import type { RarezazIntegration } from './integration/integration.ts';
 import type { Launchers } from './integration/launcher.ts';
 import type { NativeRarezazHost } from './runtime/rarezaz-host.ts';
-import type { RarezazRuntime } from './runtime/runtime.ts';
+import type { RarezazRuntime } from './runtime/rarezaz-runtime.ts';
 import type { RuntimeApi } from './runtime/runtime-api.ts';
-import type { StreamHub } from './streams/streams.ts';
+import type { StreamHub } from './streams/stream-hub.ts';
 import type { Telemetry } from './telemetry/telemetry.ts';
 import type { HostUpdater } from './updates/updater.ts';
 import type { AppWindows } from './windows/app-windows.ts';

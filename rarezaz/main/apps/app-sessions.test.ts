@@ -5,7 +5,7 @@ import { getSessionState, updateSessionState } from '#modules/apps/sessions/sess
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { deviceViewer } from '#test/support/data/viewers.ts';
 import { AppSessions } from './app-sessions.ts';
-import { AppStore } from './apps.ts';
+import { AppStore } from './app-store.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let apps: AppStore;

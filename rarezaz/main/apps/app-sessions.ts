@@ -18,8 +18,8 @@ import type { AgentMessage } from '#platform/runtime/state/store.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
 import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import type { CloudCalls } from '../cloud/endpoints.ts';
-import type { RarezazRuntime } from '../runtime/runtime.ts';
-import type { AppStore } from './apps.ts';
+import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
+import type { AppStore } from './app-store.ts';
 
 /** Timeout for fetching agent chats while an app opens, so that a slow network doesn't block the window. */
 export const CLOUD_REPLAY_TIMEOUT_MS = 2500;

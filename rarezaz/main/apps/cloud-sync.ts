@@ -2,7 +2,7 @@
 import { isPlainRecord } from '#base/records.ts';
 import { getActiveAssetByName, writeAsset } from '#modules/apps/assets/service.ts';
 import type { CloudCalls, OwnDraft } from '../cloud/endpoints.ts';
-import type { AppStore } from './apps.ts';
+import type { AppStore } from './app-store.ts';
 import { replaceCopiedRows } from './collections.ts';
 
 interface SyncServices {

@@ -4,7 +4,7 @@ import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { makeT } from '../i18n.ts';
-import type { AppStore } from './apps.ts';
+import type { AppStore } from './app-store.ts';
 
 export interface QuestionServices {
   readonly apps: AppStore;

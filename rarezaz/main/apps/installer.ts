@@ -9,7 +9,7 @@ import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
 import { CloudError } from '../errors.ts';
-import type { AppStore } from './apps.ts';
+import type { AppStore } from './app-store.ts';
 import { syncAssetsFromCloud } from './cloud-sync.ts';
 import { mayInstall, type QuestionServices } from './install-question.ts';
 import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';

@@ -4,7 +4,7 @@ import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.
 import { compareSemver, HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import type { AvailableUpdate } from '#rarezaz/shared/installed-app.ts';
 import type { CloudCalls, OfferedUpdate } from '../cloud/endpoints.ts';
-import type { AppStore } from './apps.ts';
+import type { AppStore } from './app-store.ts';
 
 /**
  * Marks installed apps that the service has revoked or has an update for. Never installs or deletes anything, and

@@ -2,7 +2,7 @@ import { TaskQueue } from '#base/keyed-queue.ts';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { dockBadgeCount, type RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 import type { DesktopShell, Menu, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
-import type { AppStore } from '../apps/apps.ts';
+import type { AppStore } from '../apps/app-store.ts';
 import { inBackground, warnOnFailure } from '../background.ts';
 import type { OpenedWindow } from '../windows/app-windows.ts';
 import { sendEvent } from '../windows/page-events.ts';

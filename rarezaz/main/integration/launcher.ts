@@ -5,7 +5,7 @@ import { TaskQueue } from '#base/keyed-queue.ts';
 import { launcherDeepLink } from '#modules/rarezaz/launcher-format.ts';
 import { DEEP_LINK_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
-import type { AppStore } from '../apps/apps.ts';
+import type { AppStore } from '../apps/app-store.ts';
 import type { LauncherRecord } from '../apps/install-records.ts';
 import { warnOnFailure } from '../background.ts';
 import { launcherDirFor, writeLauncher } from './launcher-files.ts';

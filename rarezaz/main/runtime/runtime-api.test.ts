@@ -10,8 +10,8 @@ import { CloudService, dropConnection } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { addApp, appSpec } from '#test/support/data/platform-data.ts';
 import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
-import type { RarezazRuntime } from './runtime.ts';
-import { bootRarezazRuntime } from './runtime.ts';
+import type { RarezazRuntime } from './rarezaz-runtime.ts';
+import { bootRarezazRuntime } from './rarezaz-runtime.ts';
 import { RuntimeApi } from './runtime-api.ts';
 
 let userData: string;

@@ -27,7 +27,7 @@ import type { FileUpload, HostOperationReply, RunOperationCall } from '#rarezaz/
 import type { CloudCalls } from '../cloud/endpoints.ts';
 import { CloudError, RouteError } from '../errors.ts';
 import { previewAccess, rarezazAccess } from './access.ts';
-import type { RarezazRuntime } from './runtime.ts';
+import type { RarezazRuntime } from './rarezaz-runtime.ts';
 import { SessionNamer } from './session-namer.ts';
 
 /** An operation that a cloud agent asks this device to run. */

@@ -7,7 +7,7 @@ import { installNetFetch } from '../cloud/net-fetch.ts';
 import type { HostContext } from '../context.ts';
 import { dataFolder } from '../data-folder.ts';
 import { openOrStartAnew } from '../runtime/lost-data.ts';
-import { bootRarezazRuntime } from '../runtime/runtime.ts';
+import { bootRarezazRuntime } from '../runtime/rarezaz-runtime.ts';
 import { assetHandler } from '../windows/asset-protocol.ts';
 import { downloadsTo } from '../windows/downloads.ts';
 import { PageAccess } from '../windows/page-access.ts';

@@ -6,7 +6,7 @@ import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { deviceViewer } from '#test/support/data/viewers.ts';
 import { AppSessions } from '../apps/app-sessions.ts';
-import { AppStore } from '../apps/apps.ts';
+import { AppStore } from '../apps/app-store.ts';
 import { AppWindows } from './app-windows.ts';
 import { Launchpad } from './launchpad.ts';
 import { PageAccess } from './page-access.ts';

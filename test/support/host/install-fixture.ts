@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import { AppSessions } from '#rarezaz/main/apps/app-sessions.ts';
-import { AppStore } from '#rarezaz/main/apps/apps.ts';
+import { AppStore } from '#rarezaz/main/apps/app-store.ts';
 import { openCloudClient } from '#rarezaz/main/cloud/cloud.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';

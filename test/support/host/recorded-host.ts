@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, onTestFinished, vi } from 'vitest';
-import type { InstallSpecInput } from '#rarezaz/main/apps/apps.ts';
+import type { InstallSpecInput } from '#rarezaz/main/apps/app-store.ts';
 import { openServices } from '#rarezaz/main/startup/open-services.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 import { type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';

@@ -1,7 +1,7 @@
 import { constants, createContext, Script } from 'node:vm';
 import { buildOpFunctionSource } from '#platform/operations/op-module/body-source.ts';
 import type { ContextFunctions, HostFunctions } from '#platform/operations/op-module/boundary.ts';
-import { type InstallRuntime, OP_MODULE_RUNTIME_SOURCE } from '#platform/operations/op-module/runtime.ts';
+import { type InstallRuntime, OP_MODULE_RUNTIME_SOURCE } from '#platform/operations/op-module/context-script.ts';
 import { makeValueCodec } from '#platform/operations/op-module/value-codec.ts';
 import type { Json } from './runner-messages.ts';
 import { callSubtle, createSyncFunctions } from './sync-functions.ts';

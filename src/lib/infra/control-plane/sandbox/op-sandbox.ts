@@ -1,4 +1,4 @@
-import { OP_MODULE_WRAPPER_VERSION } from '#platform/operations/op-module/runtime.ts';
+import { OP_MODULE_WRAPPER_VERSION } from '#platform/operations/op-module/context-script.ts';
 import { type BodyContext, createBodyContext } from './body-context.ts';
 import type { HostMessage, Json } from './runner-messages.ts';
 

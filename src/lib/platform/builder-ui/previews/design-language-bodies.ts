@@ -18,53 +18,67 @@ import {
 import { card, column, grid, type Nodes, plainSection, section } from './blocks/nodes.ts';
 import type { Content } from './blocks/sample-data.ts';
 
-const buildPreviewFormControls = (c: Content): Nodes => [input(c), buttonPair(c)];
+const buildPreviewFormControls = (content: Content): Nodes => [input(content), buttonPair(content)];
 
-const listAndForm = (c: Content, list: Nodes): Nodes => [
-  section(c.listTitle, list),
-  section(c.formTitle, buildPreviewFormControls(c)),
+const listAndForm = (content: Content, list: Nodes): Nodes => [
+  section(content.listTitle, list),
+  section(content.formTitle, buildPreviewFormControls(content)),
 ];
 
-function cozyStats(c: Content): Nodes {
-  const first = firstStat(c);
-  const others = otherStats(c);
+function cozyStats(content: Content): Nodes {
+  const first = firstStat(content);
+  const others = otherStats(content);
   const hasOthers = others.length > 0;
   return first && grid(hasOthers ? 2 : 1, 'md', card({ tone: 'primary' }, first), hasOthers && column('md', others));
 }
 
 const BODIES: Partial<Record<DesignId, (content: Content) => Nodes>> = {
-  magazine: c => [
-    displayTitle(c),
-    subtitle(c, { size: 'lead', variant: 'muted' }),
-    statRow(c, 'lg'),
-    listAndForm(c, column('md', itemCards(c))),
+  magazine: content => [
+    displayTitle(content),
+    subtitle(content, { size: 'lead', variant: 'muted' }),
+    statRow(content, 'lg'),
+    listAndForm(content, column('md', itemCards(content))),
   ],
-  cozy: c => [intro(c), cozyStats(c), listAndForm(c, grid(2, 'md', itemCards(c)))],
-  swiss: c => [displayTitle(c), subtitle(c), statGrid(c, 'lg', true), listAndForm(c, grid(3, 'md', itemCards(c)))],
-  poster: c => [
-    displayTitle(c),
-    subtitle(c, { size: 'lg' }),
-    statGrid(c, 'md'),
-    plainSection(c.listTitle, grid(2, 'md', itemCards(c, true))),
-    buttonPair(c, 'lg'),
+  cozy: content => [intro(content), cozyStats(content), listAndForm(content, grid(2, 'md', itemCards(content)))],
+  swiss: content => [
+    displayTitle(content),
+    subtitle(content),
+    statGrid(content, 'lg', true),
+    listAndForm(content, grid(3, 'md', itemCards(content))),
   ],
-  console: c => [intro(c), statGrid(c, 'sm'), listAndForm(c, itemsTable(c))],
-  terminal: c => [intro(c), statGrid(c, 'sm', true), listAndForm(c, itemsTable(c))],
-  bento: c => [
-    displayTitle(c),
-    subtitle(c),
-    grid(3, 'md', stats(c, true), c.stats?.length ? itemCards(c).slice(0, 3) : itemCards(c, true).slice(0, 4)),
-    section(c.formTitle, buildPreviewFormControls(c)),
+  poster: content => [
+    displayTitle(content),
+    subtitle(content, { size: 'lg' }),
+    statGrid(content, 'md'),
+    plainSection(content.listTitle, grid(2, 'md', itemCards(content, true))),
+    buttonPair(content, 'lg'),
   ],
-  notebook: c => [
-    plainTitle(c),
-    subtitle(c, { size: 'md', variant: 'muted' }),
-    statRow(c),
-    listAndForm(c, grid(2, 'lg', itemCards(c, true))),
+  console: content => [intro(content), statGrid(content, 'sm'), listAndForm(content, itemsTable(content))],
+  terminal: content => [intro(content), statGrid(content, 'sm', true), listAndForm(content, itemsTable(content))],
+  bento: content => [
+    displayTitle(content),
+    subtitle(content),
+    grid(
+      3,
+      'md',
+      stats(content, true),
+      content.stats?.length ? itemCards(content).slice(0, 3) : itemCards(content, true).slice(0, 4),
+    ),
+    section(content.formTitle, buildPreviewFormControls(content)),
+  ],
+  notebook: content => [
+    plainTitle(content),
+    subtitle(content, { size: 'md', variant: 'muted' }),
+    statRow(content),
+    listAndForm(content, grid(2, 'lg', itemCards(content, true))),
   ],
 };
 
-const defaultBody = (c: Content): Nodes => [intro(c), statGrid(c, 'md'), listAndForm(c, grid(2, 'md', itemCards(c)))];
+const defaultBody = (content: Content): Nodes => [
+  intro(content),
+  statGrid(content, 'md'),
+  listAndForm(content, grid(2, 'md', itemCards(content))),
+];
 
 export const buildDesignLanguageBody = (design: DesignId, content: Content): Nodes =>
   (BODIES[design] ?? defaultBody)(content);

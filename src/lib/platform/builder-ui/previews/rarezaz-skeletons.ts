@@ -31,13 +31,13 @@ type Slots = { readonly children: Nodes } & Partial<Record<'toolbar' | 'sidebar'
 const SOURCE_LIST_ICONS: readonly IconName[] = ['folder', 'inbox', 'star', 'list', 'grid', 'bell'];
 const FIRST_ITEM = 'state.items.first';
 
-const navLabels = (c: Content): string[] => (c.navItems?.length ? c.navItems : [listLabel(c)]);
+const navLabels = (content: Content): string[] => (content.navItems?.length ? content.navItems : [listLabel(content)]);
 
-const countText = (c: Content): string => joinParts(' · ', String(c.items.length), c.listTitle);
+const countText = (content: Content): string => joinParts(' · ', String(content.items.length), content.listTitle);
 
 const statusBar = (content = '') => previewNode('StatusBar', {}, muted(content));
 
-const summaryBar = (c: Content) => statusBar(c.subtitle || countText(c));
+const summaryBar = (content: Content) => statusBar(content.subtitle || countText(content));
 
 const toolbar = (title: string, ...actions: (string | undefined)[]) =>
   previewNode(
@@ -46,7 +46,7 @@ const toolbar = (title: string, ...actions: (string | undefined)[]) =>
     actions.map(label => label && button(label, 'ghost')),
   );
 
-const navToolbar = (c: Content) => toolbar(navLabels(c)[0] ?? c.title, c.primaryAction);
+const navToolbar = (content: Content) => toolbar(navLabels(content)[0] ?? content.title, content.primaryAction);
 
 const sourceList = (entries: readonly { label: string; icon?: IconName; group?: string; count?: string }[]) =>
   previewNode('SourceList', {
@@ -57,9 +57,9 @@ const sourceList = (entries: readonly { label: string; icon?: IconName; group?: 
 const navEntries = (labels: readonly string[]) =>
   labels.map((label, index) => ({ label, icon: cycle(SOURCE_LIST_ICONS, index) }));
 
-const sourceNav = (c: Content) => sourceList(navEntries(navLabels(c)));
+const sourceNav = (content: Content) => sourceList(navEntries(navLabels(content)));
 
-const actionRow = (c: Content) => endRow(secondary(c), primary(c));
+const actionRow = (content: Content) => endRow(secondary(content), primary(content));
 
 const editor = (rows: number) => previewNode('Textarea', { bindTo: 'body', rows });
 
@@ -69,169 +69,172 @@ const markdownList = (title: string, lines: readonly string[]) =>
 const splitPane = (sizes: number[], ...panes: Nodes[]) =>
   previewNode('SplitPane', { direction: 'horizontal', sizes }, panes);
 
-const formFields = (c: Content): Nodes =>
-  c.items.slice(0, 3).map(({ title, detail, tag }, index) =>
+const formFields = (content: Content): Nodes =>
+  content.items.slice(0, 3).map(({ title, detail, tag }, index) =>
     previewNode('TextInput', {
       label: tag || title,
-      placeholder: detail || c.inputPlaceholder || '',
+      placeholder: detail || content.inputPlaceholder || '',
       bindTo: `f${index}`,
     }),
   );
 
-function recordsTable(c: Content): Nodes {
+function recordsTable(content: Content): Nodes {
   const optional = (
     [
       ['tag', 110],
       ['detail', 260],
     ] as const
   )
-    .filter(([field]) => c.items.some(item => item[field]))
+    .filter(([field]) => content.items.some(item => item[field]))
     .map(([field, width]) => ({ field, label: ' ', width }));
-  const columns = [{ field: 'title', label: listLabel(c) }, ...optional];
+  const columns = [{ field: 'title', label: listLabel(content) }, ...optional];
   return previewNode('Table', { source: ITEMS, density: 'compact', resizableColumns: true, columns });
 }
 
 const inspector = (title: string, target: string | undefined, label: string, ...children: Nodes[]) =>
   previewNode('Inspector', { title, target, sections: [{ label, children: flatten(children) }] });
 
-const itemInspector = (c: Content) =>
+const itemInspector = (content: Content) =>
   inspector(
-    firstItem(c).title,
+    firstItem(content).title,
     FIRST_ITEM,
-    c.formTitle || listLabel(c),
+    content.formTitle || listLabel(content),
     previewNode('TextInput', { bindTo: 'draftTitle' }),
     previewNode('Textarea', { bindTo: 'draftDetail', rows: 4 }),
-    actionRow(c),
+    actionRow(content),
   );
 
-const library = (c: Content): Slots => ({
-  toolbar: navToolbar(c),
-  sidebar: sourceNav(c),
-  children: recordsTable(c),
-  inspector: itemInspector(c),
-  statusBar: statusBar(countText(c)),
+const library = (content: Content): Slots => ({
+  toolbar: navToolbar(content),
+  sidebar: sourceNav(content),
+  children: recordsTable(content),
+  inspector: itemInspector(content),
+  statusBar: statusBar(countText(content)),
 });
 
-const conversation = (c: Content): Slots => ({
-  toolbar: navToolbar(c),
-  sidebar: sourceNav(c),
+const conversation = (content: Content): Slots => ({
+  toolbar: navToolbar(content),
+  sidebar: sourceNav(content),
   children: previewNode('ChatPanel', {
     agent: 'assistant',
-    placeholder: c.inputPlaceholder ?? '',
-    suggestions: suggestions(c),
+    placeholder: content.inputPlaceholder ?? '',
+    suggestions: suggestions(content),
   }),
-  statusBar: summaryBar(c),
+  statusBar: summaryBar(content),
 });
 
 const SKELETONS: Readonly<Record<`${string}.${string}`, (content: Content) => Slots>> = {
   'library.table': library,
-  'library.editor': c => ({
-    ...library(c),
-    toolbar: toolbar(firstItem(c).title, c.primaryAction),
-    sidebar: sourceList(c.items.map(({ title, tag }) => ({ label: title, ...(tag && { group: tag }) }))),
+  'library.editor': content => ({
+    ...library(content),
+    toolbar: toolbar(firstItem(content).title, content.primaryAction),
+    sidebar: sourceList(content.items.map(({ title, tag }) => ({ label: title, ...(tag && { group: tag }) }))),
     children: editor(24),
   }),
-  'library.grid': c => ({
-    ...library(c),
+  'library.grid': content => ({
+    ...library(content),
     children: itemList(
       { columns: 4, gap: 'sm' },
       card({ ...BOUND_ITEM, image: '{{ this.cover }}', imageAspect: 'square' }),
     ),
   }),
 
-  'document.single': c => ({
-    toolbar: toolbar(c.title, c.secondaryAction, c.primaryAction),
+  'document.single': content => ({
+    toolbar: toolbar(content.title, content.secondaryAction, content.primaryAction),
     children: editor(30),
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
-  'document.split': c => ({
-    toolbar: toolbar(c.title, c.primaryAction),
+  'document.split': content => ({
+    toolbar: toolbar(content.title, content.primaryAction),
     children: splitPane(
       [1, 1],
       editor(30),
       markdownList(
-        c.title,
-        c.items.map(item => joinParts(' ', `**${item.title}**`, item.detail)),
+        content.title,
+        content.items.map(item => joinParts(' ', `**${item.title}**`, item.detail)),
       ),
     ),
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
 
-  'monitor.overview': c => ({
-    toolbar: toolbar(c.title, c.primaryAction),
+  'monitor.overview': content => ({
+    toolbar: toolbar(content.title, content.primaryAction),
     children: [
       grid(
         4,
         'sm',
-        c.stats?.length ? stats(c) : previewNode('Stat', { label: listLabel(c), value: String(c.items.length) }),
+        content.stats?.length
+          ? stats(content)
+          : previewNode('Stat', { label: listLabel(content), value: String(content.items.length) }),
       ),
       grid(
         2,
         'sm',
-        card({ title: c.stats?.[0]?.label ?? c.title }, chart('line')),
-        card({ title: c.stats?.[1]?.label ?? listLabel(c) }, chart('bar')),
+        card({ title: content.stats?.[0]?.label ?? content.title }, chart('line')),
+        card({ title: content.stats?.[1]?.label ?? listLabel(content) }, chart('bar')),
       ),
-      recordsTable(c),
+      recordsTable(content),
     ],
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
-  'monitor.views': c => ({
-    toolbar: navToolbar(c),
+  'monitor.views': content => ({
+    toolbar: navToolbar(content),
     sidebar: sourceList(
-      navEntries(navLabels(c)).map((entry, index) => ({
+      navEntries(navLabels(content)).map((entry, index) => ({
         ...entry,
-        count: String(Math.max(1, c.items.length - index)),
+        count: String(Math.max(1, content.items.length - index)),
       })),
     ),
-    children: recordsTable(c),
+    children: recordsTable(content),
     inspector: inspector(
-      firstItem(c).title,
+      firstItem(content).title,
       FIRST_ITEM,
-      listLabel(c),
+      listLabel(content),
       previewNode('KeyValue', { source: '{{ this }}', fields: ['title', 'tag', 'detail'].map(field => ({ field })) }),
     ),
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
 
   'conversation.chat': conversation,
-  'conversation.chat-inspector': c => ({
-    ...conversation(c),
-    inspector: inspector(listLabel(c), undefined, listLabel(c), itemList({ gap: 'sm' }, card(BOUND_ITEM))),
+  'conversation.chat-inspector': content => ({
+    ...conversation(content),
+    inspector: inspector(listLabel(content), undefined, listLabel(content), itemList({ gap: 'sm' }, card(BOUND_ITEM))),
   }),
 
-  'utility.list': c => ({
+  'utility.list': content => ({
     children: [
       previewNode('Row', { gap: 'sm' }, [
-        previewNode('TextInput', { placeholder: c.inputPlaceholder || c.title, bindTo: 'input' }),
-        primary(c),
+        previewNode('TextInput', { placeholder: content.inputPlaceholder || content.title, bindTo: 'input' }),
+        primary(content),
       ]),
       itemList({ gap: 'sm' }, card({}, previewNode('Checkbox', { label: BOUND_ITEM.title }))),
     ],
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
-  'utility.panel': c => ({
+  'utility.panel': content => ({
     children: [
-      firstStat(c) ?? previewNode('Stat', { label: c.title, value: String(c.items.length), size: 'lg' }),
+      firstStat(content) ??
+        previewNode('Stat', { label: content.title, value: String(content.items.length), size: 'lg' }),
       progress(62),
-      fitRow({ justify: 'center', gap: 'sm' }, secondary(c), primary(c)),
+      fitRow({ justify: 'center', gap: 'sm' }, secondary(content), primary(content)),
     ],
-    statusBar: statusBar(c.subtitle),
+    statusBar: statusBar(content.subtitle),
   }),
 
-  'transform.steps': c => ({
-    toolbar: toolbar(c.title),
-    sidebar: sourceList(navEntries(navLabels(c).map((label, index) => `${index + 1}  ${label}`))),
-    children: [formFields(c), actionRow(c)],
-    statusBar: statusBar(c.subtitle),
+  'transform.steps': content => ({
+    toolbar: toolbar(content.title),
+    sidebar: sourceList(navEntries(navLabels(content).map((label, index) => `${index + 1}  ${label}`))),
+    children: [formFields(content), actionRow(content)],
+    statusBar: statusBar(content.subtitle),
   }),
-  'transform.form-result': c => ({
-    toolbar: toolbar(c.title, c.secondaryAction),
+  'transform.form-result': content => ({
+    toolbar: toolbar(content.title, content.secondaryAction),
     children: splitPane(
       [2, 3],
-      column('sm', formFields(c), endRow(primary(c))),
-      markdownList(listLabel(c), c.items.map(itemLine)),
+      column('sm', formFields(content), endRow(primary(content))),
+      markdownList(listLabel(content), content.items.map(itemLine)),
     ),
-    statusBar: summaryBar(c),
+    statusBar: summaryBar(content),
   }),
 };
 

@@ -4,7 +4,7 @@ import { ExpressionError } from './expression-error.ts';
 import { ALLOWED_METHODS, BUILTINS, callMethod, FILTERS, MATH_BUILTINS, MATH_CONSTANTS } from './library.ts';
 import type { BinaryOperator, ExprKind, ExprNode, ExprNodeOf } from './parser.ts';
 import { add, COMPARISONS, readKey, toNumber, toText } from './values.ts';
-import { spend } from './work.ts';
+import { counted } from './work.ts';
 
 /**
  * A compiled syntax tree. `self` is what the name `this` reads; it is passed beside the context so that a projection
@@ -59,9 +59,9 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     const value = inner(left);
     const apply = FILTERS.get(filter);
     return (context, self) => {
-      const input = spend(value(context, self), FILTER_WORK);
+      const input = counted(value(context, self), FILTER_WORK);
       if (apply === undefined) throw new ExpressionError(`Unknown filter '${filter}'`);
-      return spend(apply(input));
+      return counted(apply(input));
     };
   },
   ObjectLiteral: ({ entries }, inner) => {
@@ -69,7 +69,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     return (context, self) => {
       const record = {};
       for (const { key, value } of fields) setOwnField(record, key, value(context, self));
-      return spend(record, fields.length);
+      return counted(record, fields.length);
     };
   },
   ArrayLiteral: ({ elements }, inner) => compileList(elements, inner),
@@ -100,7 +100,7 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
 
 function compileList(nodes: readonly ExprNode[], inner: Compile): (context: EvalContext, self: unknown) => unknown[] {
   const items = nodes.map(inner);
-  return (context, self) => spend(items.map(item => item(context, self)));
+  return (context, self) => counted(items.map(item => item(context, self)));
 }
 
 function compileMember({ object, property }: ExprNodeOf<'Member'>, inner: Compile): Run {
@@ -139,7 +139,7 @@ function compileFunction(name: string, argNodes: readonly ExprNode[], inner: Com
         `'${name}()' has side effects and may only be called from action values (state.set / assign / operation.call params / agent.invoke prompt), not from render-time expressions (showIf, source, component prop templates).`,
       );
     }
-    return spend(builtin.invoke(args(context, self)));
+    return counted(builtin.invoke(args(context, self)));
   };
 }
 
@@ -149,7 +149,7 @@ function compileMethod(callee: ExprNodeOf<'Member'>, argNodes: readonly ExprNode
   const args = compileList(argNodes, inner);
   const project = compileProjection(name, argNodes, inner);
   const call: Run = (context, self) => {
-    const value = spend(receiver(context, self));
+    const value = counted(receiver(context, self));
     if (!ALLOWED_METHODS.has(name)) throw new ExpressionError(`Method '${name}' is not allowed`);
     if (project !== undefined && Array.isArray(value)) return project(value, context);
     return callMethod(value, name, args(context, self));

@@ -2,7 +2,7 @@ import { clamp } from '#base/clamp.ts';
 import { once } from '#base/once.ts';
 import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
-import { spend } from './work.ts';
+import { counted } from './work.ts';
 
 // The functions, methods and filters of the expression language. Nothing here throws, except when the work budget is
 // exceeded.
@@ -67,7 +67,7 @@ export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
   ['filter', { list: filterByField }],
   ['map', { list: (list, field) => list.map(fieldReader(field)) }],
   ['length', size],
-  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(spend(other)) : list) }],
+  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(counted(other)) : list) }],
   ['includes', { list: (list, item) => list.includes(item), text: (text, part) => text.includes(toDisplayText(part)) }],
   ['indexOf', { list: (list, item) => list.indexOf(item), text: (text, part) => text.indexOf(toDisplayText(part)) }],
   ['toLowerCase', { text: text => text.toLowerCase() }],
@@ -153,7 +153,7 @@ function dateText(value: string | unknown[]): string {
 function toJsonText(value: unknown): string | undefined {
   try {
     // Charge every visit: a shared array is serialized once per reference.
-    return JSON.stringify(value, (_, field) => spend(field, 1));
+    return JSON.stringify(value, (_, field) => counted(field, 1));
   } catch (error) {
     if (error instanceof ExpressionError) throw error;
     // A circular value has no JSON form.

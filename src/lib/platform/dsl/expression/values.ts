@@ -1,6 +1,6 @@
 import { ownField } from '#base/records.ts';
 import { AccessorRecord } from './context.ts';
-import { spend } from './work.ts';
+import { counted } from './work.ts';
 
 // Type conversions of expression values (JSON values plus undefined). They differ from JavaScript's: `String()` and
 // `Number()` would call, or fail on, a record's own `toString` field.
@@ -17,8 +17,8 @@ export function toText(value: unknown): string {
 
 function listText(list: readonly unknown[], depth: number): string {
   if (depth === MAX_LIST_DEPTH) return '';
-  return spend(list)
-    .map(item => spend(Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
+  return counted(list)
+    .map(item => counted(Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
     .join(',');
 }
 
@@ -50,7 +50,7 @@ export function add(left: unknown, right: unknown): unknown {
 
 /** Charge the budget before concatenating: V8 throws beyond its maximum string length. */
 function join(left: string, right: string): string {
-  return spend(left) + spend(right);
+  return counted(left) + counted(right);
 }
 
 export type Comparison = '==' | '!=' | '<' | '<=' | '>' | '>=';

@@ -23,7 +23,7 @@ export function endWork(): void {
  * Charges the budget for an array or string that is about to be traversed, or was just built, and returns it. `extra`
  * charges work that costs more than the value's size.
  */
-export function spend<T>(value: T, extra = 0): T {
+export function counted<T>(value: T, extra = 0): T {
   if (depth > 0) {
     remaining -= extra;
     if (typeof value === 'string') remaining -= value.length / CHARACTERS_PER_ELEMENT;

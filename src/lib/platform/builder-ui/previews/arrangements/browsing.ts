@@ -39,76 +39,79 @@ import { designedIntro, type Templates } from './template.ts';
 
 const rail = (columns: number, aspect?: 'square') => itemList({ layout: 'rail', columns }, coverCard(aspect));
 
-const playerControls = (c: Content, size: Size) => cluster(ghostButton('‹'), primary(c, size), ghostButton('›'));
+const playerControls = (content: Content, size: Size) =>
+  cluster(ghostButton('‹'), primary(content, size), ghostButton('›'));
 
 export const BROWSING_TEMPLATES: Templates = {
-  'discovery:grid': c => [
-    displayTitle(c),
-    subtitle(c),
-    input(c, { size: 'lg', icon: 'search' }),
-    tagChips(c),
-    plainSection(c.listTitle, rail(3)),
-    buttonPair(c, 'lg'),
+  'discovery:grid': content => [
+    displayTitle(content),
+    subtitle(content),
+    input(content, { size: 'lg', icon: 'search' }),
+    tagChips(content),
+    plainSection(content.listTitle, rail(3)),
+    buttonPair(content, 'lg'),
   ],
-  'discovery:featured': c => {
-    const { title, detail } = firstItem(c);
-    const feature = [heading(2, title, 'display'), detail && text(detail), primaryRow(c)];
+  'discovery:featured': content => {
+    const { title, detail } = firstItem(content);
+    const feature = [heading(2, title, 'display'), detail && text(detail), primaryRow(content)];
     return [
-      intro(c),
+      intro(content),
       card({ tone: 'primary', image: '', imageAspect: 'banner' }, feature),
-      tagChips(c),
-      plainSection(c.listTitle, rail(3)),
+      tagChips(content),
+      plainSection(content.listTitle, rail(3)),
     ];
   },
-  'discovery:timeline': c => [
-    intro(c),
-    tagChips(c),
-    itemGroups(c).map(({ title, items }) =>
+  'discovery:timeline': content => [
+    intro(content),
+    tagChips(content),
+    itemGroups(content).map(({ title, items }) =>
       plainSection(
         title,
-        items.map(item => spread(itemLines(item), primaryRow(c, 'sm'))),
+        items.map(item => spread(itemLines(item), primaryRow(content, 'sm'))),
       ),
     ),
   ],
 
-  'gallery:wall': (c, context) => [
-    designedIntro(c, context),
-    tagChips(c),
+  'gallery:wall': (content, context) => [
+    designedIntro(content, context),
+    tagChips(content),
     itemList({ layout: 'masonry', columns: 4 }, coverCard('auto')),
   ],
-  'gallery:collections': (c, context) => [
-    designedIntro(c, context),
-    itemGroups(c).map(({ title }) => plainSection(title || c.listTitle, rail(4, 'square'), ghostButton('→'))),
+  'gallery:collections': (content, context) => [
+    designedIntro(content, context),
+    itemGroups(content).map(({ title }) =>
+      plainSection(title || content.listTitle, rail(4, 'square'), ghostButton('→')),
+    ),
   ],
-  'gallery:spotlight': c => {
-    const { title, detail, tag } = firstItem(c);
-    const caption = column('sm', heading(2, title), detail && muted(detail), badge(tag), primaryRow(c, 'sm'));
-    return [plainTitle(c), splitRow([3, 2], 'md', card({ title, image: '' }), caption), rail(6, 'square')];
+  'gallery:spotlight': content => {
+    const { title, detail, tag } = firstItem(content);
+    const caption = column('sm', heading(2, title), detail && muted(detail), badge(tag), primaryRow(content, 'sm'));
+    return [plainTitle(content), splitRow([3, 2], 'md', card({ title, image: '' }), caption), rail(6, 'square')];
   },
 
-  'media:library': (c, context) => {
-    const playing = firstItem(c);
-    const tracks = c.items.map((item, index) =>
+  'media:library': (content, context) => {
+    const playing = firstItem(content);
+    const tracks = content.items.map((item, index) =>
       spread(
         cluster(muted(String(index + 1).padStart(2, '0')), itemLines(item)),
-        cluster(item.tag && muted(item.tag), ghostButton(c.primaryAction)),
+        cluster(item.tag && muted(item.tag), ghostButton(content.primaryAction)),
       ),
     );
     return [
-      designedIntro(c, context),
-      tagChips(c),
+      designedIntro(content, context),
+      tagChips(content),
       rail(5, 'square'),
       card(
         { tone: 'primary' },
-        spread(cluster(avatar(firstCharacter(playing.title)), itemLines(playing)), playerControls(c, 'sm')),
+        spread(cluster(avatar(firstCharacter(playing.title)), itemLines(playing)), playerControls(content, 'sm')),
         progress(35),
       ),
-      plainSection(c.listTitle, tracks),
+      plainSection(content.listTitle, tracks),
     ];
   },
-  'media:episodes': c => {
-    const episodes = c.items.map(({ title, tag, detail }) =>
-      spread(twoLines(title, joinParts(' · ', tag, detail)), smallButton(c.primaryAction)),
+  'media:episodes': content => {
+    const episodes = content.items.map(({ title, tag, detail }) =>
+      spread(twoLines(title, joinParts(' · ', tag, detail)), smallButton(content.primaryAction)),
     );
     return [
       splitRow(
@@ -117,24 +120,32 @@ export const BROWSING_TEMPLATES: Templates = {
         card(
           { tone: 'primary' },
           previewNode('Icon', { name: 'music', size: 'lg', tone: 'primary' }),
-          heading(2, c.title),
+          heading(2, content.title),
         ),
-        column('md', displayTitle(c), subtitle(c, { size: 'lead', variant: 'muted' }), buttonPair(c, 'lg')),
+        column(
+          'md',
+          displayTitle(content),
+          subtitle(content, { size: 'lead', variant: 'muted' }),
+          buttonPair(content, 'lg'),
+        ),
       ),
-      plainSection(c.listTitle, withDividers(episodes)),
+      plainSection(content.listTitle, withDividers(episodes)),
     ];
   },
-  'media:player': c => {
-    const queue = c.items
+  'media:player': content => {
+    const queue = content.items
       .slice(1)
       .map(item =>
         spread(cluster(avatar(firstCharacter(item.title), 'sm'), itemLines(item)), item.tag && muted(item.tag)),
       );
     const player = card(
-      { ...titled(firstItem(c)), image: '', imageAspect: 'wide' },
+      { ...titled(firstItem(content)), image: '', imageAspect: 'wide' },
       progress(42),
-      playerControls(c, 'lg'),
+      playerControls(content, 'lg'),
     );
-    return [plainTitle(c), splitRow([3, 2], 'lg', player, column('sm', c.listTitle && heading(3, c.listTitle), queue))];
+    return [
+      plainTitle(content),
+      splitRow([3, 2], 'lg', player, column('sm', content.listTitle && heading(3, content.listTitle), queue)),
+    ];
   },
 };

@@ -29,14 +29,14 @@ import { cycle, firstItem, itemGroups } from '../blocks/sample-data.ts';
 import { designedIntro, type Templates } from './template.ts';
 
 export const COMMUNITY_TEMPLATES: Templates = {
-  'community:feed': c => [
-    intro(c),
+  'community:feed': content => [
+    intro(content),
     card(
       {},
-      textarea(c.inputPlaceholder || c.formTitle || c.primaryAction, 2),
-      spread(cluster(icon('image'), icon('link')), primary(c, 'sm')),
+      textarea(content.inputPlaceholder || content.formTitle || content.primaryAction, 2),
+      spread(cluster(icon('image'), icon('link')), primary(content, 'sm')),
     ),
-    c.items
+    content.items
       .slice(0, 4)
       .map(({ title, detail, tag }, index) =>
         card(
@@ -46,42 +46,42 @@ export const COMMUNITY_TEMPLATES: Templates = {
           cluster(
             icon('heart'),
             muted(cycle(['24', '8', '13', '5'], index)),
-            c.secondaryAction && ghostButton(c.secondaryAction),
+            content.secondaryAction && ghostButton(content.secondaryAction),
           ),
         ),
       ),
   ],
-  'community:forum': c => {
-    const topics = c.items.map((item, index) =>
+  'community:forum': content => {
+    const topics = content.items.map((item, index) =>
       spread(
         cluster(itemAvatar(item.detail, index), itemLines(item)),
         cluster(badge(item.tag), icon('users'), muted(cycle(['42', '17', '9', '25', '3', '12'], index))),
       ),
     );
-    const boards = itemGroups(c)
+    const boards = itemGroups(content)
       .filter(group => group.title)
       .map(({ title, items }) => spread(text(title), muted(String(items.length))));
     return [
-      titleBar(c, primary(c, 'sm')),
-      tagChips(c),
+      titleBar(content, primary(content, 'sm')),
+      tagChips(content),
       splitRow(
         [3, 1],
         'md',
         column('sm', withDividers(topics)),
-        card({ tone: 'muted' }, boards.length > 0 ? boards : stats(c)),
+        card({ tone: 'muted' }, boards.length > 0 ? boards : stats(content)),
       ),
     ];
   },
-  'community:wall': (c, context) => {
-    const pinned = firstItem(c);
-    const notes = c.items
+  'community:wall': (content, context) => {
+    const pinned = firstItem(content);
+    const notes = content.items
       .slice(1)
       .map((item, index) => card(titled(item), cluster(itemAvatar(item.detail, index + 1), badge(item.tag))));
     return [
-      designedIntro(c, context),
+      designedIntro(content, context),
       card(
         { ...titled(pinned), tone: 'primary' },
-        spread(cluster(icon('bell', 'primary'), badge(pinned.tag)), primary(c, 'sm')),
+        spread(cluster(icon('bell', 'primary'), badge(pinned.tag)), primary(content, 'sm')),
       ),
       grid(
         3,

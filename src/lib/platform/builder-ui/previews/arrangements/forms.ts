@@ -41,7 +41,8 @@ import {
 import { avatarInitial, type Content, cycle, listLabel, truncateByWidth } from '../blocks/sample-data.ts';
 import { designedIntro, heatMatrix, type Templates, titleHeading } from './template.ts';
 
-const itemSection = (c: Content, count?: number) => section(c.listTitle, buildPreviewItemRows(c, count));
+const itemSection = (content: Content, count?: number) =>
+  section(content.listTitle, buildPreviewItemRows(content, count));
 
 /** Reads a stat such as "18 / 40". */
 function signupProgress({ stats = [] }: Content): Nodes {
@@ -50,128 +51,150 @@ function signupProgress({ stats = [] }: Content): Nodes {
 }
 
 export const FORM_TEMPLATES: Templates = {
-  'assistant:chat': c => [
-    intro(c),
+  'assistant:chat': content => [
+    intro(content),
     previewNode('ChatPanel', {
       agent: 'main',
       height: 'md',
-      placeholder: c.inputPlaceholder || undefined,
-      suggestions: suggestions(c),
+      placeholder: content.inputPlaceholder || undefined,
+      suggestions: suggestions(content),
     }),
   ],
-  'assistant:split': c => [
-    intro(c),
+  'assistant:split': content => [
+    intro(content),
     splitRow(
       [3, 2],
       'md',
       card(
         {},
-        c.items.slice(0, 2).map(item => muted(item.title)),
-        input(c),
-        previewNode('Row', { justify: 'end' }, primary(c)),
+        content.items.slice(0, 2).map(item => muted(item.title)),
+        input(content),
+        previewNode('Row', { justify: 'end' }, primary(content)),
       ),
-      column('sm', card({ title: listLabel(c) }, buildPreviewItemRows(c, 4)), buttonRow(secondary(c, 'sm'))),
+      column(
+        'sm',
+        card({ title: listLabel(content) }, buildPreviewItemRows(content, 4)),
+        buttonRow(secondary(content, 'sm')),
+      ),
     ),
   ],
-  'assistant:tasks': c => [
-    intro(c),
-    textarea(c.inputPlaceholder || c.primaryAction),
+  'assistant:tasks': content => [
+    intro(content),
+    textarea(content.inputPlaceholder || content.primaryAction),
     grid(
       2,
       'md',
-      c.items.slice(0, 4).map(item => itemCard(item, {}, button(c.primaryAction, undefined, 'sm'))),
+      content.items.slice(0, 4).map(item => itemCard(item, {}, button(content.primaryAction, undefined, 'sm'))),
     ),
-    card({ tone: 'muted', title: c.formTitle || c.listTitle }, subtitle(c, {})),
+    card({ tone: 'muted', title: content.formTitle || content.listTitle }, subtitle(content, {})),
   ],
 
-  'wizard:steps': c => [
-    intro(c),
+  'wizard:steps': content => [
+    intro(content),
     progress(1, 3),
-    card({ title: c.formTitle }, firstStat(c), input(c), buttonPair(c, 'lg')),
-    plainSection(c.listTitle, buildPreviewItemRows(c)),
+    card({ title: content.formTitle }, firstStat(content), input(content), buttonPair(content, 'lg')),
+    plainSection(content.listTitle, buildPreviewItemRows(content)),
   ],
-  'wizard:summary': c => [
-    intro(c),
+  'wizard:summary': content => [
+    intro(content),
     splitRow(
       [3, 2],
       'md',
-      column('md', section(c.formTitle, input(c), input(c)), itemSection(c, 3)),
-      card({ tone: 'muted', title: c.title }, firstStat(c), buildPreviewItemRows(c, 2), primaryRow(c)),
+      column('md', section(content.formTitle, input(content), input(content)), itemSection(content, 3)),
+      card(
+        { tone: 'muted', title: content.title },
+        firstStat(content),
+        buildPreviewItemRows(content, 2),
+        primaryRow(content),
+      ),
     ),
   ],
-  'wizard:choose': c => {
-    const choices = c.items
+  'wizard:choose': content => {
+    const choices = content.items
       .slice(0, 3)
-      .map((item, index) => itemCard(item, highlightFirst(index), smallButton(otherAction(c))));
-    return [intro(c), grid(choices.length, 'md', choices), card({ title: c.formTitle }, input(c), primaryRow(c))];
+      .map((item, index) => itemCard(item, highlightFirst(index), smallButton(otherAction(content))));
+    return [
+      intro(content),
+      grid(choices.length, 'md', choices),
+      card({ title: content.formTitle }, input(content), primaryRow(content)),
+    ];
   },
 
-  'tool:focused': (c, context) => [
-    designedIntro(c, context),
-    card({ tone: 'primary' }, firstStat(c), input(c), buttonRow(primary(c, 'lg'), secondary(c))),
-    itemSection(c),
+  'tool:focused': (content, context) => [
+    designedIntro(content, context),
+    card(
+      { tone: 'primary' },
+      firstStat(content),
+      input(content),
+      buttonRow(primary(content, 'lg'), secondary(content)),
+    ),
+    itemSection(content),
   ],
-  'tool:split': (c, context) => [
-    designedIntro(c, context),
+  'tool:split': (content, context) => [
+    designedIntro(content, context),
     splitRow(
       [1, 1],
       'md',
-      card({ title: c.formTitle }, input(c), primaryRow(c)),
-      card({ tone: 'primary' }, firstStat(c) ?? heading(2, c.primaryAction)),
+      card({ title: content.formTitle }, input(content), primaryRow(content)),
+      card({ tone: 'primary' }, firstStat(content) ?? heading(2, content.primaryAction)),
     ),
-    itemSection(c),
+    itemSection(content),
   ],
-  'tool:tracker': (c, context) => [
-    titleHeading(c, context),
-    firstStat(c) ?? subtitle(c),
-    primaryRow(c),
+  'tool:tracker': (content, context) => [
+    titleHeading(content, context),
+    firstStat(content) ?? subtitle(content),
+    primaryRow(content),
     heatMatrix(context.palette, { square: true }),
-    itemSection(c, 3),
+    itemSection(content, 3),
   ],
 
-  'collect:form': c => [
-    intro(c),
+  'collect:form': content => [
+    intro(content),
     splitRow(
       [2, 3],
       'md',
       card(
-        { title: c.formTitle || c.title },
-        input(c),
+        { title: content.formTitle || content.title },
+        input(content),
         previewNode('DatePicker', {}),
         textarea(undefined, 2),
-        primaryRow(c),
+        primaryRow(content),
       ),
-      column('md', statGrid(c, 'sm'), itemsTable(c, 'compact')),
+      column('md', statGrid(content, 'sm'), itemsTable(content, 'compact')),
     ),
   ],
-  'collect:signup': c => [
+  'collect:signup': content => [
     card(
       { tone: 'primary' },
-      displayTitle(c),
-      subtitle(c, { size: 'lg' }),
-      statFacts(c, ['calendar', 'map-pin', 'tag'], 'primary'),
-      signupProgress(c),
-      primaryRow(c),
+      displayTitle(content),
+      subtitle(content, { size: 'lg' }),
+      statFacts(content, ['calendar', 'map-pin', 'tag'], 'primary'),
+      signupProgress(content),
+      primaryRow(content),
     ),
     plainSection(
-      c.listTitle,
-      cluster(c.items.map(({ title }, index) => avatar(avatarInitial(title, index)))),
-      buildPreviewItemRows(c, 4),
+      content.listTitle,
+      cluster(content.items.map(({ title }, index) => avatar(avatarInitial(title, index)))),
+      buildPreviewItemRows(content, 4),
     ),
   ],
-  'collect:survey': (c, { provide }) => {
-    const bars = c.items.map(({ title }, index) => ({
+  'collect:survey': (content, { provide }) => {
+    const bars = content.items.map(({ title }, index) => ({
       x: truncateByWidth(title, 12),
       y: cycle([46, 31, 18, 11, 7, 4], index),
     }));
-    const answers = previewNode('RadioGroup', { options: c.items.slice(0, 4).map(item => item.title) });
+    const answers = previewNode('RadioGroup', { options: content.items.slice(0, 4).map(item => item.title) });
     return [
-      intro(c),
+      intro(content),
       splitRow(
         [1, 1],
         'md',
-        column('md', progress(1, 3), card({}, heading(3, c.formTitle || listLabel(c)), answers, primaryRow(c))),
-        card({ title: c.listTitle }, firstStat(c), chart('bar', provide('bars', bars))),
+        column(
+          'md',
+          progress(1, 3),
+          card({}, heading(3, content.formTitle || listLabel(content)), answers, primaryRow(content)),
+        ),
+        card({ title: content.listTitle }, firstStat(content), chart('bar', provide('bars', bars))),
       ),
     ];
   },

@@ -33,28 +33,36 @@ import { type Content, type Item, itemGroups, TIME_SLOTS } from '../blocks/sampl
 import { buildMapPlaceholderShapes } from './map-placeholder.ts';
 import type { TemplateContext, Templates } from './template.ts';
 
-function map(c: Content, { palette, provide }: TemplateContext, key: 'map' | 'route', w: number, h: number): Nodes {
-  const shapes = buildMapPlaceholderShapes(palette, c.items.length, { w, h }, key === 'route');
+function map(
+  content: Content,
+  { palette, provide }: TemplateContext,
+  key: 'map' | 'route',
+  w: number,
+  h: number,
+): Nodes {
+  const shapes = buildMapPlaceholderShapes(palette, content.items.length, { w, h }, key === 'route');
   return previewNode('Canvas', { source: provide(key, shapes), width: w, height: h });
 }
 
 const pinNumber = (index: number) => avatar(String(index + 1), 'sm');
 
 export const PLACES_TEMPLATES: Templates = {
-  'places:map': (c, context) => {
-    const places = c.items.map((item, index) => spread(cluster(pinNumber(index), itemLines(item)), badge(item.tag)));
+  'places:map': (content, context) => {
+    const places = content.items.map((item, index) =>
+      spread(cluster(pinNumber(index), itemLines(item)), badge(item.tag)),
+    );
     return [
-      titleBar(c, primary(c, 'sm')),
+      titleBar(content, primary(content, 'sm')),
       splitRow(
         [3, 2],
         'md',
-        map(c, context, 'map', 160, 120),
-        column('sm', input(c, { icon: 'search' }), tagChips(c), places),
+        map(content, context, 'map', 160, 120),
+        column('sm', input(content, { icon: 'search' }), tagChips(content), places),
       ),
     ];
   },
-  'places:itinerary': (c, context) => {
-    const stops = c.items.map((item, index) =>
+  'places:itinerary': (content, context) => {
+    const stops = content.items.map((item, index) =>
       fitRow(
         { gap: 'md', align: 'center' },
         muted(TIME_SLOTS[index] ?? ''),
@@ -63,21 +71,27 @@ export const PLACES_TEMPLATES: Templates = {
         badge(item.tag),
       ),
     );
-    return [intro(c), tagChips(c), map(c, context, 'route', 240, 64), plainSection(c.listTitle, stops), statRow(c)];
+    return [
+      intro(content),
+      tagChips(content),
+      map(content, context, 'route', 240, 64),
+      plainSection(content.listTitle, stops),
+      statRow(content),
+    ];
   },
-  'places:directory': c => {
+  'places:directory': content => {
     const place = ({ title, detail }: Item) =>
       card(
         { title, image: '' },
         detail && cluster(icon('map-pin'), muted(detail)),
-        buttonRow(smallButton(otherAction(c))),
+        buttonRow(smallButton(otherAction(content))),
       );
     return [
-      displayTitle(c),
-      subtitle(c),
-      input(c, { size: 'lg', icon: 'search' }),
-      tagChips(c),
-      itemGroups(c).map(({ title, items }) => plainSection(title, grid(3, 'md', items.map(place)))),
+      displayTitle(content),
+      subtitle(content),
+      input(content, { size: 'lg', icon: 'search' }),
+      tagChips(content),
+      itemGroups(content).map(({ title, items }) => plainSection(title, grid(3, 'md', items.map(place)))),
     ];
   },
 };

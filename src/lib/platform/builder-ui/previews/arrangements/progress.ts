@@ -54,15 +54,16 @@ import { designedIntro, heatMatrix, type Template, type Templates, titleHeading 
 /** The lesson that the sample learner has reached. */
 const CURRENT_LESSON = 1;
 
-const numberInput = (c: Content) => previewNode('NumberInput', { placeholder: c.inputPlaceholder || undefined });
+const numberInput = (content: Content) =>
+  previewNode('NumberInput', { placeholder: content.inputPlaceholder || undefined });
 
 const streakValue = (row: number, column: number): number => {
   if (column >= 14) return 2 + ((row + column) % 3);
   return (5 * row + 3 * column) % 7 === 0 ? 0 : (row + 2 * column) % 5;
 };
 
-function pathStep(c: Content, item: Item, index: number): Nodes {
-  if (index === CURRENT_LESSON) return card({ ...titled(item), tone: 'primary' }, progress(35), primaryRow(c));
+function pathStep(content: Content, item: Item, index: number): Nodes {
+  if (index === CURRENT_LESSON) return card({ ...titled(item), tone: 'primary' }, progress(35), primaryRow(content));
   return index < CURRENT_LESSON
     ? spread(cluster(icon('check', 'primary'), itemLines(item)), badge(item.tag, 'success'))
     : spread(cluster(icon('book'), twoLines(item.title, item.detail, true)), badge(item.tag));
@@ -78,57 +79,67 @@ function outlineEntry({ title }: Item, index: number): Nodes {
 }
 
 /** Also the template of "game:board". */
-export const defaultTemplate: Template = (c, context) => [
-  designedIntro(c, context),
-  splitRow([2, 1], 'md', grid(3, 'sm', itemCards(c, true)), column('md', stats(c, true), buttonPair(c, 'lg'))),
+export const defaultTemplate: Template = (content, context) => [
+  designedIntro(content, context),
+  splitRow(
+    [2, 1],
+    'md',
+    grid(3, 'sm', itemCards(content, true)),
+    column('md', stats(content, true), buttonPair(content, 'lg')),
+  ),
 ];
 
 export const PROGRESS_TEMPLATES: Templates = {
-  'account:balance': c => [
-    plainTitle(c),
-    firstStat(c) ?? subtitle(c),
-    buttonPair(c, 'lg'),
-    otherStats(c).length > 0 && grid(2, 'md', otherStats(c)),
-    section(c.listTitle, buildPreviewItemRows(c)),
+  'account:balance': content => [
+    plainTitle(content),
+    firstStat(content) ?? subtitle(content),
+    buttonPair(content, 'lg'),
+    otherStats(content).length > 0 && grid(2, 'md', otherStats(content)),
+    section(content.listTitle, buildPreviewItemRows(content)),
   ],
-  'account:budgets': c => {
-    const budgets = c.items.map((item, index) => {
+  'account:budgets': content => {
+    const budgets = content.items.map((item, index) => {
       const spent = cycle([45, 80, 104, 30, 65, 90], index);
       return itemCard(item, {}, progress(spent, 100, spent > 100 ? 'destructive' : undefined), ghostButton('+'));
     });
-    return [plainTitle(c), statRow(c, 'md', 2) || subtitle(c), grid(3, 'md', budgets), buttonPair(c, 'lg')];
+    return [
+      plainTitle(content),
+      statRow(content, 'md', 2) || subtitle(content),
+      grid(3, 'md', budgets),
+      buttonPair(content, 'lg'),
+    ];
   },
-  'account:calendar': (c, { palette }) => [
-    plainTitle(c),
-    firstStat(c) ?? subtitle(c),
+  'account:calendar': (content, { palette }) => [
+    plainTitle(content),
+    firstStat(content) ?? subtitle(content),
     heatMatrix(palette, { showValues: true }),
-    section(c.listTitle, buildPreviewItemRows(c, 3)),
-    primaryRow(c),
+    section(content.listTitle, buildPreviewItemRows(content, 3)),
+    primaryRow(content),
   ],
 
-  'tracker:log': c => {
-    const [first, second] = c.stats ?? [];
+  'tracker:log': content => {
+    const [first, second] = content.stats ?? [];
     const latest =
       first && previewNode('Stat', { ...first, size: 'lg', hint: second && `${second.label} ${second.value}` });
     return [
-      intro(c),
-      card({ tone: 'primary' }, cluster(numberInput(c), tagSelect(c), primary(c, 'md'))),
-      card({ title: first ? undefined : c.listTitle }, latest, chart('line')),
-      plainSection(c.listTitle, buildPreviewItemRows(c, 4)),
+      intro(content),
+      card({ tone: 'primary' }, cluster(numberInput(content), tagSelect(content), primary(content, 'md'))),
+      card({ title: first ? undefined : content.listTitle }, latest, chart('line')),
+      plainSection(content.listTitle, buildPreviewItemRows(content, 4)),
     ];
   },
-  'tracker:streak': (c, context) => [
-    designedIntro(c, context),
-    statGrid(c, 'md', true),
+  'tracker:streak': (content, context) => [
+    designedIntro(content, context),
+    statGrid(content, 'md', true),
     card(
       {},
       heatMatrix(context.palette, { source: context.provide('streak', table(7, 16, streakValue)) }),
-      primaryRow(c),
+      primaryRow(content),
     ),
-    plainSection(undefined, buildPreviewItemRows(c, 3)),
+    plainSection(undefined, buildPreviewItemRows(content, 3)),
   ],
-  'tracker:goals': c => {
-    const goals = c.items.slice(0, 4).map(({ title, detail }, index) => {
+  'tracker:goals': content => {
+    const goals = content.items.slice(0, 4).map(({ title, detail }, index) => {
       const done = cycle([72, 45, 100, 30], index);
       return card(
         {},
@@ -137,80 +148,80 @@ export const PROGRESS_TEMPLATES: Templates = {
       );
     });
     return [
-      intro(c),
+      intro(content),
       splitRow(
         [2, 1],
         'md',
         column('sm', goals),
-        card({ title: c.formTitle }, numberInput(c), primaryRow(c, 'md'), stats(c)),
+        card({ title: content.formTitle }, numberInput(content), primaryRow(content, 'md'), stats(content)),
       ),
     ];
   },
 
-  'learning:path': c => [
-    intro(c),
+  'learning:path': content => [
+    intro(content),
     progress(38),
-    statRow(c),
+    statRow(content),
     column(
       'sm',
-      c.items.map((item, index) => pathStep(c, item, index)),
+      content.items.map((item, index) => pathStep(content, item, index)),
     ),
   ],
-  'learning:lesson': c => {
-    const { title, detail } = c.items[CURRENT_LESSON] ?? firstItem(c);
+  'learning:lesson': content => {
+    const { title, detail } = content.items[CURRENT_LESSON] ?? firstItem(content);
     const answers = previewNode('RadioGroup', {
-      options: c.items.slice(0, 3).map(item => truncateByWidth(item.title, 28)),
+      options: content.items.slice(0, 3).map(item => truncateByWidth(item.title, 28)),
     });
     const lesson = [
       heading(2, title),
       detail && text(detail, { size: 'md' }),
-      card({ title: c.formTitle }, answers, buttonRow(smallButton(otherAction(c)))),
-      spread(ghostButton('←'), primary(c, 'lg')),
+      card({ title: content.formTitle }, answers, buttonRow(smallButton(otherAction(content)))),
+      spread(ghostButton('←'), primary(content, 'lg')),
     ];
     return [
-      intro(c),
+      intro(content),
       splitRow(
         [1, 3],
         'lg',
-        card({ tone: 'muted', title: c.listTitle }, c.items.map(outlineEntry)),
+        card({ tone: 'muted', title: content.listTitle }, content.items.map(outlineEntry)),
         column('md', lesson),
       ),
     ];
   },
-  'learning:cards': c => {
-    const { title, detail } = firstItem(c);
+  'learning:cards': content => {
+    const { title, detail } = firstItem(content);
     const front = [heading(1, title, 'display'), detail && text(detail, { size: 'lg', variant: 'muted' })];
     return [
-      spread(plainTitle(c), badge(`1 / ${c.items.length}`)),
-      progress(1, c.items.length),
-      card({ tone: 'primary' }, front, DIVIDER, buttonRow(secondary(c, 'lg'), primary(c, 'lg'))),
-      statRow(c),
+      spread(plainTitle(content), badge(`1 / ${content.items.length}`)),
+      progress(1, content.items.length),
+      card({ tone: 'primary' }, front, DIVIDER, buttonRow(secondary(content, 'lg'), primary(content, 'lg'))),
+      statRow(content),
       plainSection(
-        c.listTitle,
+        content.listTitle,
         itemList({ layout: 'rail', columns: 4 }, card({ ...BOUND_ITEM, description: '{{ this.tag }}' })),
       ),
     ];
   },
 
   'game:board': defaultTemplate,
-  'game:arena': (c, context) => [
-    titleHeading(c, context),
-    firstStat(c),
-    grid(3, 'sm', itemCards(c, true)),
-    buttonPair(c, 'lg'),
+  'game:arena': (content, context) => [
+    titleHeading(content, context),
+    firstStat(content),
+    grid(3, 'sm', itemCards(content, true)),
+    buttonPair(content, 'lg'),
   ],
-  'game:quiz': c => [
-    plainTitle(c),
+  'game:quiz': content => [
+    plainTitle(content),
     progress(1, 5),
     card(
       {},
-      heading(2, c.subtitle || c.title),
+      heading(2, content.subtitle || content.title),
       grid(
         2,
         'sm',
-        c.items.slice(0, 4).map(({ title }) => button(title, 'secondary', 'lg')),
+        content.items.slice(0, 4).map(({ title }) => button(title, 'secondary', 'lg')),
       ),
     ),
-    statRow(c),
+    statRow(content),
   ],
 };

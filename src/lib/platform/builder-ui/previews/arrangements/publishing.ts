@@ -47,28 +47,35 @@ import type { Templates } from './template.ts';
 const articles = ({ items }: Content): Nodes =>
   items.map(({ title, detail }) => [heading(3, title), detail && text(detail, { size: 'md' })]);
 
-const statBand = (c: Content): Nodes => !!c.stats?.length && bandSection(undefined, statRow(c, 'lg'));
+const statBand = (content: Content): Nodes => !!content.stats?.length && bandSection(undefined, statRow(content, 'lg'));
 
-const hero = (c: Content, align: 'left' | 'center', ...children: Nodes[]) =>
-  previewNode('Hero', { title: c.title, subtitle: c.subtitle || undefined, background: 'mesh', align }, children);
+const hero = (content: Content, align: 'left' | 'center', ...children: Nodes[]) =>
+  previewNode(
+    'Hero',
+    { title: content.title, subtitle: content.subtitle || undefined, background: 'mesh', align },
+    children,
+  );
 
-const portrait = (c: Content) => avatar(avatarInitial(c.title, 0), 'lg');
+const portrait = (content: Content) => avatar(avatarInitial(content.title, 0), 'lg');
 
-const profileHeader = (c: Content) =>
-  spread(fitRow({ gap: 'md' }, portrait(c), column('sm', intro(c))), buttonRow(secondary(c, 'sm'), primary(c, 'md')));
+const profileHeader = (content: Content) =>
+  spread(
+    fitRow({ gap: 'md' }, portrait(content), column('sm', intro(content))),
+    buttonRow(secondary(content, 'sm'), primary(content, 'md')),
+  );
 
 export const PUBLISHING_TEMPLATES: Templates = {
-  'editorial:column': c => [
-    displayTitle(c),
-    subtitle(c, { size: 'lead' }),
-    statBand(c),
-    plainSection(c.listTitle, articles(c)),
+  'editorial:column': content => [
+    displayTitle(content),
+    subtitle(content, { size: 'lead' }),
+    statBand(content),
+    plainSection(content.listTitle, articles(content)),
   ],
-  'editorial:digest': c => [
-    intro(c),
-    itemGroups(c).map(({ title, items }) =>
+  'editorial:digest': content => [
+    intro(content),
+    itemGroups(content).map(({ title, items }) =>
       plainSection(
-        title || c.listTitle,
+        title || content.listTitle,
         column(
           'sm',
           items.map(item => itemCard(item)),
@@ -76,22 +83,22 @@ export const PUBLISHING_TEMPLATES: Templates = {
       ),
     ),
   ],
-  'editorial:cover': c => [
-    hero(c, 'left'),
-    splitRow([2, 1], 'lg', column('md', articles(c)), column('md', stats(c, true))),
+  'editorial:cover': content => [
+    hero(content, 'left'),
+    splitRow([2, 1], 'lg', column('md', articles(content)), column('md', stats(content, true))),
   ],
 
-  'landing:story': c => [
-    hero(c, 'left', buttonPair(c, 'lg')),
-    plainSection(c.listTitle, grid(3, 'md', itemCards(c))),
-    statBand(c),
+  'landing:story': content => [
+    hero(content, 'left', buttonPair(content, 'lg')),
+    plainSection(content.listTitle, grid(3, 'md', itemCards(content))),
+    statBand(content),
   ],
-  'landing:catalog': c => [
-    displayTitle(c),
-    subtitle(c),
-    itemGroups(c).map(({ title, items }) =>
+  'landing:catalog': content => [
+    displayTitle(content),
+    subtitle(content),
+    itemGroups(content).map(({ title, items }) =>
       plainSection(
-        title || c.listTitle,
+        title || content.listTitle,
         grid(
           3,
           'md',
@@ -99,45 +106,47 @@ export const PUBLISHING_TEMPLATES: Templates = {
         ),
       ),
     ),
-    bandSection(c.formTitle, primaryRow(c)),
+    bandSection(content.formTitle, primaryRow(content)),
   ],
-  'landing:event': c => [
-    hero(c, 'center', primaryRow(c)),
-    plainSection(c.listTitle, buildPreviewItemRows(c, 4)),
+  'landing:event': content => [
+    hero(content, 'center', primaryRow(content)),
+    plainSection(content.listTitle, buildPreviewItemRows(content, 4)),
     grid(
       3,
       'md',
-      c.items.slice(0, 3).map(({ title }) => card({ title }, avatar(firstCharacter(title)))),
+      content.items.slice(0, 3).map(({ title }) => card({ title }, avatar(firstCharacter(title)))),
     ),
   ],
 
-  'profile:links': c => [
+  'profile:links': content => [
     column(
       'sm',
-      flatten([portrait(c), intro(c), primary(c, 'lg')]).map(node => fitRow({ justify: 'center' }, node)),
+      flatten([portrait(content), intro(content), primary(content, 'lg')]).map(node =>
+        fitRow({ justify: 'center' }, node),
+      ),
     ),
     column(
       'sm',
-      c.items.map((item, index) => card(highlightFirst(index), spread(itemLines(item), icon('arrow-right')))),
+      content.items.map((item, index) => card(highlightFirst(index), spread(itemLines(item), icon('arrow-right')))),
     ),
     fitRow(
       { justify: 'center', gap: 'md' },
       (['mail', 'globe', 'camera'] as const).map(name => previewNode('Icon', { name, tone: 'muted' })),
     ),
   ],
-  'profile:portfolio': c => [profileHeader(c), tagChips(c), itemList({ columns: 3 }, coverCard())],
-  'profile:resume': c => {
-    const skills = distinctTags(c).map(tag => badge(tag));
-    const entries = c.items.map(item =>
+  'profile:portfolio': content => [profileHeader(content), tagChips(content), itemList({ columns: 3 }, coverCard())],
+  'profile:resume': content => {
+    const skills = distinctTags(content).map(tag => badge(tag));
+    const entries = content.items.map(item =>
       fitRow({ justify: 'between', align: 'start' }, itemLines(item), item.tag && muted(item.tag)),
     );
     return [
-      profileHeader(c),
+      profileHeader(content),
       splitRow(
         [1, 2],
         'lg',
-        column('md', statFacts(c, ['star', 'map-pin', 'mail'], 'muted'), skills.length > 0 && cluster(skills)),
-        plainSection(c.listTitle, withDividers(entries)),
+        column('md', statFacts(content, ['star', 'map-pin', 'mail'], 'muted'), skills.length > 0 && cluster(skills)),
+        plainSection(content.listTitle, withDividers(entries)),
       ),
     ];
   },

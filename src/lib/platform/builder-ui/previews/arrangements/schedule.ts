@@ -62,8 +62,8 @@ const SELECTED_DAY = 17;
 
 const tint = (alpha: number) => `hsl(var(--primary) / ${alpha})`;
 
-const calendarBar = (c: Content, ...actions: Nodes[]) =>
-  titleBar(c, ghostButton('‹'), ghostButton('›'), actions, primary(c, 'sm'));
+const calendarBar = (content: Content, ...actions: Nodes[]) =>
+  titleBar(content, ghostButton('‹'), ghostButton('›'), actions, primary(content, 'sm'));
 
 const calendar = (source: string, colors: Record<string, string>, square?: true) =>
   previewNode('Matrix', {
@@ -80,10 +80,10 @@ const calendar = (source: string, colors: Record<string, string>, square?: true)
 /** The index of the time slot that the item's detail starts with, or -1. */
 const slotOf = (item: Item): number => TIME_SLOTS.indexOf(splitLeadingTime(item.detail).time ?? '');
 
-function weekGrid(c: Content): Cell[][] {
+function weekGrid(content: Content): Cell[][] {
   // Every item has a day of its own, so two never compete for a cell.
   const booked = new Map(
-    c.items.map((item, index) => {
+    content.items.map((item, index) => {
       const [defaultSlot, day] = cycle(DEFAULT_CELLS, index);
       const slot = slotOf(item);
       return [`${slot >= 0 ? slot : defaultSlot},${day}`, item];
@@ -91,10 +91,10 @@ function weekGrid(c: Content): Cell[][] {
   );
   const cell = (key: string): Cell => {
     const item = booked.get(key);
-    if (item) return { k: tagIndex(c, item) % 2 ? 'b' : 'a', t: truncateByWidth(item.title, 14) };
+    if (item) return { k: tagIndex(content, item) % 2 ? 'b' : 'a', t: truncateByWidth(item.title, 14) };
     return { k: SHADED_CELLS.includes(key) ? 'x' : 'f', t: '' };
   };
-  const days = weekdayLabels(c);
+  const days = weekdayLabels(content);
   return [
     ['', ...days].map(t => ({ k: 'h', t })),
     ...TIME_SLOTS.map((time, slot) => [{ k: 't', t: time }, ...days.map((_, day) => cell(`${slot},${day}`))]),
@@ -108,19 +108,19 @@ function monthCell(row: number, column: number): Cell {
   return { k: BUSY_DAYS.includes(day) ? 'b' : 'd', t: String(day) };
 }
 
-function dayTimeline(c: Content): Nodes {
-  const booked = c.items.slice(0, 4).map((item, index) => {
+function dayTimeline(content: Content): Nodes {
+  const booked = content.items.slice(0, 4).map((item, index) => {
     const { time = cycle(TIME_SLOTS, cycle([0, 2, 3, 5], index)), rest } = splitLeadingTime(item.detail);
     return { time, row: spread(fitRow({ gap: 'md' }, muted(time), twoLines(item.title, rest)), badge(item.tag)) };
   });
   const free = TIME_SLOTS.filter(time => !booked.some(entry => entry.time === time))
     .slice(0, 2)
-    .map(time => ({ time, row: spread(muted(time), ghostButton(c.primaryAction)) }));
+    .map(time => ({ time, row: spread(muted(time), ghostButton(content.primaryAction)) }));
   return withDividers([...booked, ...free].sort((a, b) => a.time.localeCompare(b.time)).map(entry => entry.row));
 }
 
-function resourceBoard(c: Content): Nodes {
-  const tags = distinctTags(c);
+function resourceBoard(content: Content): Nodes {
+  const tags = distinctTags(content);
   const isByTag = tags.length >= 2;
   const slots = TIME_SLOTS.slice(0, 5);
   const resources = (isByTag ? tags.slice(0, 4) : ['1', '2', '3']).map(name => ({
@@ -128,8 +128,8 @@ function resourceBoard(c: Content): Nodes {
     bookings: new Map<string, Item>(),
   }));
 
-  for (const [index, item] of c.items.entries()) {
-    const resource = isByTag ? Math.min(tagIndex(c, item), resources.length - 1) : index % resources.length;
+  for (const [index, item] of content.items.entries()) {
+    const resource = isByTag ? Math.min(tagIndex(content, item), resources.length - 1) : index % resources.length;
     const named = slotOf(item);
     const start = named >= 0 && named < slots.length ? named : resource + Math.floor(index / resources.length) * 2;
     const { bookings } = cycle(resources, resource);
@@ -156,17 +156,26 @@ function resourceBoard(c: Content): Nodes {
 }
 
 export const SCHEDULE_TEMPLATES: Templates = {
-  'schedule:week': (c, { provide }) => [
-    calendarBar(c, secondary(c, 'sm')),
-    calendar(provide('week', weekGrid(c)), { h: 'hsl(var(--muted))', a: tint(0.28), b: tint(0.5), x: tint(0.1) }),
-    plainSection(c.listTitle, buildPreviewItemRows(c, 3)),
+  'schedule:week': (content, { provide }) => [
+    calendarBar(content, secondary(content, 'sm')),
+    calendar(provide('week', weekGrid(content)), { h: 'hsl(var(--muted))', a: tint(0.28), b: tint(0.5), x: tint(0.1) }),
+    plainSection(content.listTitle, buildPreviewItemRows(content, 3)),
   ],
-  'schedule:day': (c, { provide }) => {
+  'schedule:day': (content, { provide }) => {
     const month = calendar(provide('month', table(5, 7, monthCell)), { s: tint(0.6), b: tint(0.18) }, true);
     return [
-      calendarBar(c),
-      splitRow([3, 1], 'md', card({ title: c.listTitle }, dayTimeline(c)), column('md', month, stats(c).slice(0, 2))),
+      calendarBar(content),
+      splitRow(
+        [3, 1],
+        'md',
+        card({ title: content.listTitle }, dayTimeline(content)),
+        column('md', month, stats(content).slice(0, 2)),
+      ),
     ];
   },
-  'schedule:resources': c => [calendarBar(c), chips(weekdayLabels(c).slice(0, 5)), resourceBoard(c)],
+  'schedule:resources': content => [
+    calendarBar(content),
+    chips(weekdayLabels(content).slice(0, 5)),
+    resourceBoard(content),
+  ],
 };

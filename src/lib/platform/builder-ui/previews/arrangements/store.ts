@@ -43,10 +43,10 @@ function price({ detail }: Item): Nodes {
 }
 
 export const STORE_TEMPLATES: Templates = {
-  'store:menu': c => {
-    const groups = itemGroups(c);
+  'store:menu': content => {
+    const groups = itemGroups(content);
     const categories = groups.map(({ title }, index) =>
-      button(title || listLabel(c), index === 0 ? 'secondary' : 'ghost', 'sm'),
+      button(title || listLabel(content), index === 0 ? 'secondary' : 'ghost', 'sm'),
     );
     const dishes = groups.map(({ title, items }) =>
       plainSection(
@@ -54,35 +54,41 @@ export const STORE_TEMPLATES: Templates = {
         items.map(item => spread(itemLines(item), ADD_BUTTON)),
       ),
     );
-    const order = c.items.slice(0, 2).map(item => spread(orderLine(item, 1), price(item)));
-    const cart = card({ tone: 'muted', title: c.formTitle }, order, DIVIDER, firstStat(c), primaryRow(c));
-    return [intro(c), splitRow([1, 3, 2], 'md', column('sm', categories), column('md', dishes), cart)];
+    const order = content.items.slice(0, 2).map(item => spread(orderLine(item, 1), price(item)));
+    const cart = card(
+      { tone: 'muted', title: content.formTitle },
+      order,
+      DIVIDER,
+      firstStat(content),
+      primaryRow(content),
+    );
+    return [intro(content), splitRow([1, 3, 2], 'md', column('sm', categories), column('md', dishes), cart)];
   },
-  'store:catalog': (c, context) => {
-    const products = c.items.slice(0, 4).map(item => itemCard(item, { image: '' }, buttonRow(ADD_BUTTON)));
-    const total = c.stats?.[0];
-    const summary = total ? column('sm', muted(total.label), heading(3, total.value)) : text(listLabel(c));
+  'store:catalog': (content, context) => {
+    const products = content.items.slice(0, 4).map(item => itemCard(item, { image: '' }, buttonRow(ADD_BUTTON)));
+    const total = content.stats?.[0];
+    const summary = total ? column('sm', muted(total.label), heading(3, total.value)) : text(listLabel(content));
     return [
-      designedIntro(c, context),
-      cluster(input(c, { icon: 'search' }), tagChips(c)),
+      designedIntro(content, context),
+      cluster(input(content, { icon: 'search' }), tagChips(content)),
       grid(products.length, 'md', products),
-      card({ tone: 'primary' }, spread(summary, primary(c, 'lg'))),
+      card({ tone: 'primary' }, spread(summary, primary(content, 'lg'))),
     ];
   },
-  'store:counter': c => {
-    const products = c.items.map((item, index) =>
+  'store:counter': content => {
+    const products = content.items.map((item, index) =>
       card({ ...titled(item), ...highlightFirst(index) }, buttonRow(ADD_BUTTON)),
     );
-    const order = c.items
+    const order = content.items
       .slice(0, 3)
       .map((item, index) => spread(orderLine(item, index === 0 ? 2 : 1), cluster(price(item), ghostButton('−'))));
     const bill = card(
-      { title: c.formTitle },
+      { title: content.formTitle },
       order,
       DIVIDER,
-      firstStat(c),
-      buttonRow(secondary(c, 'lg'), primary(c, 'lg')),
+      firstStat(content),
+      buttonRow(secondary(content, 'lg'), primary(content, 'lg')),
     );
-    return [intro(c), splitRow([3, 2], 'md', column('sm', tagChips(c), grid(3, 'sm', products)), bill)];
+    return [intro(content), splitRow([3, 2], 'md', column('sm', tagChips(content), grid(3, 'sm', products)), bill)];
   },
 };

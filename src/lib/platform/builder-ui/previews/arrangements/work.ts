@@ -45,15 +45,18 @@ import {
 import { type Content, firstItem, type Item, itemGroups, listLabel, truncateByWidth } from '../blocks/sample-data.ts';
 import { type Template, type Templates, titleHeading } from './template.ts';
 
-const workHeader = (c: Content): Nodes => [
-  spread(column('sm', intro(c)), buttonRow(secondary(c, 'sm'), primary(c, 'sm'))),
-  cluster(input(c), tagChips(c)),
+const workHeader = (content: Content): Nodes => [
+  spread(column('sm', intro(content)), buttonRow(secondary(content, 'sm'), primary(content, 'sm'))),
+  cluster(input(content), tagChips(content)),
 ];
 
-const dashboardHeader: Template = (c, context) => [spread(titleHeading(c, context), primaryRow(c, 'sm')), subtitle(c)];
+const dashboardHeader: Template = (content, context) => [
+  spread(titleHeading(content, context), primaryRow(content, 'sm')),
+  subtitle(content),
+];
 
-function board(c: Content, cardBody: (item: Item, index: number) => Nodes): Nodes {
-  const lanes = itemGroups(c).map(({ title, items }) =>
+function board(content: Content, cardBody: (item: Item, index: number) => Nodes): Nodes {
+  const lanes = itemGroups(content).map(({ title, items }) =>
     column(
       'sm',
       spread(muted(title || ' '), badge(String(items.length))),
@@ -63,9 +66,9 @@ function board(c: Content, cardBody: (item: Item, index: number) => Nodes): Node
   return grid(lanes.length, 'sm', lanes);
 }
 
-function thread(c: Content): Nodes {
-  const first = firstItem(c);
-  const messages = c.items
+function thread(content: Content): Nodes {
+  const first = firstItem(content);
+  const messages = content.items
     .slice(0, 3)
     .map((item, index) =>
       card(
@@ -74,78 +77,91 @@ function thread(c: Content): Nodes {
         text(item.title),
       ),
     );
-  const reply = card({}, textarea(c.inputPlaceholder, 3), endRow(secondary(c, 'sm'), primary(c, 'sm')));
-  const facts = flatten([c.stats?.map(({ label, value }) => spread(muted(label), text(value))), tagSelect(c)]);
+  const reply = card(
+    {},
+    textarea(content.inputPlaceholder, 3),
+    endRow(secondary(content, 'sm'), primary(content, 'sm')),
+  );
+  const facts = flatten([
+    content.stats?.map(({ label, value }) => spread(muted(label), text(value))),
+    tagSelect(content),
+  ]);
   return [
     spread(
-      column('sm', heading(1, first.title), cluster(badge(first.tag), muted(c.title))),
-      buttonRow(secondary(c, 'sm')),
+      column('sm', heading(1, first.title), cluster(badge(first.tag), muted(content.title))),
+      buttonRow(secondary(content, 'sm')),
     ),
     splitRow(
       [3, 1],
       'md',
       column('sm', messages, reply),
-      card({ title: c.listTitle }, facts.length > 0 ? facts : subtitle(c)),
+      card({ title: content.listTitle }, facts.length > 0 ? facts : subtitle(content)),
     ),
   ];
 }
 
 export const WORK_TEMPLATES: Templates = {
-  'workspace:table': c => [workHeader(c), statGrid(c, 'sm'), itemsTable(c, 'compact')],
-  'workspace:board': c => [workHeader(c), board(c, () => ghostButton('→'))],
-  'workspace:split': c => [
-    workHeader(c),
+  'workspace:table': content => [workHeader(content), statGrid(content, 'sm'), itemsTable(content, 'compact')],
+  'workspace:board': content => [workHeader(content), board(content, () => ghostButton('→'))],
+  'workspace:split': content => [
+    workHeader(content),
     splitRow(
       [2, 3],
       'md',
-      itemsTable(c, 'compact', ['tag']),
-      itemCard(firstItem(c), {}, DIVIDER, subtitle(c), buttonPair(c, 'sm')),
+      itemsTable(content, 'compact', ['tag']),
+      itemCard(firstItem(content), {}, DIVIDER, subtitle(content), buttonPair(content, 'sm')),
     ),
   ],
 
-  'dashboard:metrics': (c, context) => [
-    dashboardHeader(c, context),
-    statGrid(c, 'md', true),
-    card({ title: c.stats?.[0]?.label ?? c.title }, chart('line')),
+  'dashboard:metrics': (content, context) => [
+    dashboardHeader(content, context),
+    statGrid(content, 'md', true),
+    card({ title: content.stats?.[0]?.label ?? content.title }, chart('line')),
     splitRow(
       [2, 1],
       'md',
-      card({ title: listLabel(c) }, itemsTable(c, 'compact')),
-      card({ title: c.formTitle || c.primaryAction }, input(c), buttonPair(c, 'sm')),
+      card({ title: listLabel(content) }, itemsTable(content, 'compact')),
+      card({ title: content.formTitle || content.primaryAction }, input(content), buttonPair(content, 'sm')),
     ),
   ],
-  'dashboard:tiles': (c, context) => [
-    dashboardHeader(c, context),
+  'dashboard:tiles': (content, context) => [
+    dashboardHeader(content, context),
     grid(
       3,
       'md',
-      firstStat(c) ?? card({ tone: 'primary', title: c.title }),
-      otherStats(c),
-      card({ title: listLabel(c) }, chart('bar')),
-      card({}, buildPreviewItemRows(c, 3)),
+      firstStat(content) ?? card({ tone: 'primary', title: content.title }),
+      otherStats(content),
+      card({ title: listLabel(content) }, chart('bar')),
+      card({}, buildPreviewItemRows(content, 3)),
     ),
   ],
-  'dashboard:report': (c, context) => [
-    dashboardHeader(c, context),
-    c.items.slice(0, 3).map(({ title, detail }, index) => {
-      const stat = c.stats?.[index];
+  'dashboard:report': (content, context) => [
+    dashboardHeader(content, context),
+    content.items.slice(0, 3).map(({ title, detail }, index) => {
+      const stat = content.stats?.[index];
       const figure = index === 0 ? chart('line') : stat && previewNode('Stat', { ...stat, size: 'lg' });
       return [plainSection(title, figure, detail && muted(detail)), index < 2 && DIVIDER];
     }),
   ],
 
-  'inbox:triage': c => {
-    const { title, detail } = firstItem(c);
-    const list = c.items.map((item, index) =>
+  'inbox:triage': content => {
+    const { title, detail } = firstItem(content);
+    const list = content.items.map((item, index) =>
       card({ title: item.title, ...highlightFirst(index) }, spread(muted(item.detail ?? ''), badge(item.tag))),
     );
     const sender = cluster(itemAvatar(detail, 0), detail && muted(detail));
-    const message = card({ title }, sender, subtitle(c, {}), textarea(c.inputPlaceholder, 3), buttonPair(c, 'sm'));
-    return [titleBar(c), tagChips(c), splitRow([2, 3], 'md', column('sm', list), message)];
+    const message = card(
+      { title },
+      sender,
+      subtitle(content, {}),
+      textarea(content.inputPlaceholder, 3),
+      buttonPair(content, 'sm'),
+    );
+    return [titleBar(content), tagChips(content), splitRow([2, 3], 'md', column('sm', list), message)];
   },
-  'inbox:board': c => [
-    titleBar(c),
-    board(c, (item, index) => spread(itemAvatar(item.detail, index), ghostButton('→'))),
+  'inbox:board': content => [
+    titleBar(content),
+    board(content, (item, index) => spread(itemAvatar(item.detail, index), ghostButton('→'))),
   ],
   'inbox:thread': thread,
 };

@@ -1,4 +1,4 @@
-import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/runtime.ts';
+import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/local-runtime.ts';
 import type { UserViewer } from '#modules/auth/viewer.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';

@@ -8,7 +8,7 @@ import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { deviceViewer } from '#test/support/data/viewers.ts';
-import { AppStore } from './apps.ts';
+import { AppStore } from './app-store.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 let apps: AppStore;

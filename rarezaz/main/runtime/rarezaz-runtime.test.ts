@@ -10,9 +10,9 @@ import { loadAppForViewer } from '#modules/apps/load.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
-import { AppStore } from '../apps/apps.ts';
-import type { RarezazRuntime } from './runtime.ts';
-import { bootRarezazRuntime } from './runtime.ts';
+import { AppStore } from '../apps/app-store.ts';
+import type { RarezazRuntime } from './rarezaz-runtime.ts';
+import { bootRarezazRuntime } from './rarezaz-runtime.ts';
 
 let folder: string;
 let started: RarezazRuntime[];

@@ -5,7 +5,7 @@ import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import type { RecordingPage } from '#test/fakes/shell/recording-window.ts';
 import { type CloudClient, openCloudClient } from '../cloud/cloud.ts';
-import { StreamHub } from './streams.ts';
+import { StreamHub } from './stream-hub.ts';
 
 let service: CloudService;
 let shell: RecordingShell;

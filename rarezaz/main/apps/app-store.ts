@@ -26,7 +26,7 @@ import type {
 import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
-import type { RarezazRuntime } from '../runtime/runtime.ts';
+import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
 import { applyDeclaredCollections } from './collections.ts';
 import { DiskReserve } from './disk-reserve.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
