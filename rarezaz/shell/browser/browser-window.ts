@@ -1,5 +1,6 @@
 import { Emitter } from '#base/emitter.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
+import { ownField } from '#base/records.ts';
 import type { MenuCommand } from '#rarezaz/bridge/menus/menu-protocol.ts';
 import type { GuardKeys } from '#rarezaz/bridge/page-guard.ts';
 import type { GuardMessage } from '#rarezaz/bridge/wire.ts';
@@ -24,6 +25,9 @@ import type { Session } from './session.ts';
 import { WindowMenus } from './window-menus.ts';
 
 let lastId = 0;
+
+/** All that concern the window itself. */
+type WindowGuardMessage = Exclude<GuardMessage, { readonly kind: 'dark' }>;
 
 /** What a window needs from its browser. */
 export interface WindowHost {
@@ -311,32 +315,34 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       );
   }
 
-  onGuardMessage(message: GuardMessage): void {
-    if (message.kind === 'focus' || message.kind === 'blur') {
-      if (this.#isFocusEmulated) return;
-      const isFocused = message.kind === 'focus';
-      if (isFocused === this.isFocused) return;
-      this.isFocused = isFocused;
-      if (isFocused) this.emit('focus');
-    } else if (message.kind === 'frame') {
-      void this.#readBounds();
-    } else if (message.kind === 'user-action') {
-      this.page.recordUserAction();
-    } else if (message.kind === 'title') {
-      this.title = message.title;
+  onGuardMessage(message: WindowGuardMessage): void {
+    const handle = ownField(this.#guardHandlers, message.kind) as ((message: WindowGuardMessage) => void) | undefined;
+    handle?.(message);
+  }
+
+  readonly #guardHandlers: {
+    readonly [Kind in WindowGuardMessage['kind']]: (message: WindowGuardMessage & { readonly kind: Kind }) => void;
+  } = {
+    focus: () => this.#setFocused(true),
+    blur: () => this.#setFocused(false),
+    frame: () => void this.#readBounds(),
+    'user-action': () => this.page.recordUserAction(),
+    title: ({ title }) => {
+      this.title = title;
       this.#firstTitle.resolve();
-    } else if (message.kind === 'link') {
-      this.reportLink(message.url);
-    } else if (message.kind === 'painted') {
-      this.#firstPaint.resolve();
-    } else if (message.kind === 'menu-closed') {
-      this.menus.onMenuClosed(message);
-    } else if (message.kind === 'accelerator') {
-      this.menus.onAccelerator(message);
-    } else if (message.kind === 'key') {
-      const { key, control, meta, shift, alt } = message;
-      runCallback(() => this.#onCapturedKey({ type: 'keyDown', key, control, meta, shift, alt }));
-    }
+    },
+    link: ({ url }) => this.reportLink(url),
+    painted: () => this.#firstPaint.resolve(),
+    'menu-closed': message => this.menus.onMenuClosed(message),
+    accelerator: message => this.menus.onAccelerator(message),
+    key: ({ key, control, meta, shift, alt }) =>
+      runCallback(() => this.#onCapturedKey({ type: 'keyDown', key, control, meta, shift, alt })),
+  };
+
+  #setFocused(isFocused: boolean): void {
+    if (this.#isFocusEmulated || isFocused === this.isFocused) return;
+    this.isFocused = isFocused;
+    if (isFocused) this.emit('focus');
   }
 
   /** Reports a URL that the page tried to open. URLs of the host's origin mean nothing outside, so they are dropped. */
