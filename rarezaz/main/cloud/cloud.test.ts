@@ -448,6 +448,23 @@ describe('streams', () => {
     await expect(all(cloud.builderInvoke(build))).rejects.toMatchObject({ code: 'not_signed_in' });
   });
 
+  test('a connection that died while the machine slept is noticed soon after', async () => {
+    const cloud = await signedIn();
+    service.scripts.agent = async function* () {
+      yield { type: 'assistant-text', text: 'Half a' };
+      await new Promise(() => {});
+    };
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const items = cloud.invokeAgent(invoke);
+    await items.next();
+    const rest = items.next();
+    vi.setSystemTime(Date.now() + 60_000);
+    vi.advanceTimersByTime(6000);
+    await expect(rest).rejects.toThrow('the connection was lost');
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
   test('a dropped connection ends a Builder stream silently and fails an agent stream', async () => {
     const cloud = await signedIn();
     async function* breaksOff() {

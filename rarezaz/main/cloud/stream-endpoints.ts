@@ -17,6 +17,7 @@ import type {
   BuilderSubscribeRequest,
 } from '#rarezaz/shared/stream-relay.ts';
 import { type CloudConnection, ensureOk } from './connection.ts';
+import { watchConnection } from './connection-watch.ts';
 import { type CloudRequest, get, post } from './request-builders.ts';
 
 /** A stream runs until the service ends it, the connection drops or the signal aborts. */
@@ -41,6 +42,8 @@ export type DeviceAgentInvoke = AgentInvokeRequest & {
 interface StreamEndpoint<Request, Item> {
   readonly request: (request: Request) => CloudRequest;
   readonly signedOut?: 'refuse';
+  /** The caller can follow the same turn again after a lost connection. */
+  readonly canResume?: true;
   readonly items: (response: Response) => AsyncGenerator<Item>;
 }
 
@@ -55,21 +58,24 @@ type StreamEndpoints = {
 
 const ENDPOINTS: StreamEndpoints = {
   streamAi: { request: request => post('/api/run/ai/stream', request), items: aiFrames },
-  invokeAgent: { request: request => post('/api/agent/invoke', request), items: agentItems },
+  invokeAgent: { request: request => post('/api/agent/invoke', request), canResume: true, items: agentItems },
   reattachAgent: {
     request: ({ appId, sessionId, agentName, fromSeq = -1 }) =>
       get('/api/agent/subscribe', { appId, sessionId, agentName, fromSeq: `${fromSeq}` }),
+    canResume: true,
     items: agentItems,
   },
   builderInvoke: {
     request: request => post('/api/build/invoke', request),
     signedOut: 'refuse',
+    canResume: true,
     items: builderItems,
   },
   builderSubscribe: {
     request: ({ appId, sessionId, fromSeq = -1 }) =>
       get('/api/build/subscribe', { appId, sessionId, fromSeq: `${fromSeq}` }),
     signedOut: 'refuse',
+    canResume: true,
     items: builderItems,
   },
 };
@@ -108,7 +114,7 @@ export function cloudStreams(connection: CloudConnection): CloudStreams {
 
 async function* stream(
   connection: CloudConnection,
-  { request, signedOut, items }: StreamEndpoint<unknown, unknown>,
+  { request, signedOut, canResume, items }: StreamEndpoint<unknown, unknown>,
   input: unknown,
   signal?: AbortSignal,
 ): AsyncGenerator<unknown> {
@@ -116,5 +122,13 @@ async function* stream(
   const { path, ...init } = request(input);
   const headers = { 'Content-Type': 'application/json' };
   // A long turn may send any amount in all; each event has a limit of its own.
-  yield* items(await connection.fetch(path, { ...init, headers, signal: signal ?? null }, Number.POSITIVE_INFINITY));
+  const watch = canResume && watchConnection();
+  const signals = [signal, watch?.lost].filter(each => each !== undefined);
+  try {
+    yield* items(
+      await connection.fetch(path, { ...init, headers, signal: AbortSignal.any(signals) }, Number.POSITIVE_INFINITY),
+    );
+  } finally {
+    watch?.stop();
+  }
 }
