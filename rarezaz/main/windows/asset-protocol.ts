@@ -2,6 +2,7 @@
 // generated images at kivo-asset://file/<app>/<file>.
 
 import { ownField } from '#base/records.ts';
+import { encodeUrlText } from '#base/url-text.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import { type FetchServiceFile, readViewableFile, type ServiceFile } from '#modules/apps/files/viewable-file.ts';
 import type { SchemeAnswer, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
@@ -53,4 +54,4 @@ function fileResponse({ bytes, mimeType }: ServiceFile, downloadName: string | n
 }
 
 const encodeForHeader = (text: string): string =>
-  encodeURIComponent(text.toWellFormed()).replace(/['()*]/g, sign => `%${sign.charCodeAt(0).toString(16)}`);
+  encodeUrlText(text).replace(/['()*]/g, sign => `%${sign.charCodeAt(0).toString(16)}`);
