@@ -78,6 +78,16 @@ test.each<[string, ComponentNode[], string[], string]>([
   await expect.poll(focused).toBe(expected);
 });
 
+test('closing a dialog that no control has opened leaves the focus on the page', async () => {
+  const { page } = stage;
+  const close = button('Close it', { onClick: setState('open', false) });
+  await stage.showNodes([button('Before'), { type: 'Modal', open: 'state.open', children: [close] }, button('After')], {
+    open: true,
+  });
+  await control('Close it').press('Enter');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('main');
+});
+
 test('a held key does not press the successor too', async () => {
   const { page } = stage;
   const count = setState('count', '{{ state.count + 1 }}');

@@ -13,10 +13,13 @@ export function keepFocus(): void {
     const ancestors = event.composedPath() as Node[];
     const controls = focusableIn(document);
     const screen = document.querySelector('main');
+    const overlay = lost.closest('dialog, [role=dialog], [role=menu]');
     const moveOn = () => {
       if (document.activeElement !== document.body || canTakeFocus(lost)) return;
       const newScreen = document.querySelector('main');
-      if (newScreen && newScreen !== screen) return enterScreen(newScreen);
+      // Once an overlay has closed, its neighbours in the document may be anywhere on the screen.
+      const hasLeftOverlay = overlay?.checkVisibility() === false;
+      if (newScreen && (newScreen !== screen || hasLeftOverlay)) return enterScreen(newScreen);
       const successor = successorOf(lost, ancestors, controls);
       if (!successor) return onNextChange(moveOn);
       successor.focus();
