@@ -40,7 +40,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
   return (
     <div className="kivo-rich-text flex flex-col gap-1.5">
       {label && (
-        <label htmlFor={id} className={LABEL_CLASS}>
+        <label htmlFor={id} className={`kivo-label ${LABEL_CLASS}`}>
           {props.interpolate(label)}
         </label>
       )}
