@@ -173,7 +173,7 @@ test('components whose data could not be loaded say so, and load it again', asyn
   );
   const errors = stage.page.getByRole('alert');
   // Neighbours share one message.
-  await expect.poll(() => errors.allInnerTexts()).toEqual(Array(2).fill("This couldn't be loaded: offline\nTry again"));
+  await expect.poll(() => errors.allInnerTexts()).toEqual(Array(2).fill("This couldn't be loaded: offline\nRetry"));
   expect(await texts()).toEqual(['always']);
   expect(await stage.page.getByText('No rows').count()).toBe(0);
   await stage.setState('unrelated', 1);
