@@ -40,6 +40,7 @@ test.each(PAGES)('%s has no serious accessibility finding on its page %s', async
   await app.getByRole('main').waitFor();
   await app.waitForLoadState('networkidle');
   expect(await seriousAccessibilityFindings(app)).toEqual([]);
+  expect(await app.getByRole('heading', { level: 1 }).count()).toBe(1);
   await app.close();
 });
 

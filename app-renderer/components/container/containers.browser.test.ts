@@ -181,6 +181,8 @@ test('a carousel wraps in both directions, and moving by hand does not restart i
   expect(await current()).toBe('C');
   await page.clock.runFor(1000);
   await expect.poll(current).toBe('A');
+  const dot = await button('Go to slide 2').boundingBox();
+  expect(Math.min(dot?.width ?? 0, dot?.height ?? 0)).toBeGreaterThanOrEqual(24);
   await button('Go to slide 2').click();
   expect(await current()).toBe('B');
 

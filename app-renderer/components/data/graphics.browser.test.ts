@@ -214,6 +214,8 @@ test('a matrix pads short rows, colours by value, and reports cells chosen by ke
 test.each([
   ['navy', 'ocean', 'light'],
   ['#fe8', 'midnight', 'dark'],
+  // White would have a contrast of 4.2:1.
+  ['#2b7be4', 'ocean', 'dark'],
   ['hsl(var(--primary))', 'ocean', 'light'],
   ['hsl(var(--primary) / 0.28)', 'ocean', 'dark'],
   ['hsl(var(--primary) / 0.28)', 'midnight', 'light'],

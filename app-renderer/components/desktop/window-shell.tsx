@@ -35,7 +35,7 @@ function isFlushContent(children: readonly ComponentNode[]): boolean {
 const NO_TITLEBAR_INSET = { '--titlebar-inset': '0px' } as CSSProperties;
 
 export function WindowShellComponent({ node, renderChild }: WindowShellProps): ReactNode {
-  const { hostSidebarHeader, hostChrome } = useRuntime();
+  const { hostSidebarHeader, hostChrome, mode } = useRuntime();
   const sidebar = usePanel(node, 'sidebar');
   const inspector = usePanel(node, 'inspector');
   const slot = (nodes: readonly ComponentNode[] | undefined) =>
@@ -46,6 +46,8 @@ export function WindowShellComponent({ node, renderChild }: WindowShellProps): R
   const appInspector = slot(node.inspector);
   const flush = isFlushContent(node.children);
   const block = { className: flush ? 'min-h-0 flex-1' : '' };
+  // A preview lies inside the `main` of the screen around it.
+  const Content = mode === 'app' ? 'main' : 'div';
 
   return (
     <div
@@ -74,11 +76,11 @@ export function WindowShellComponent({ node, renderChild }: WindowShellProps): R
       >
         {slot(node.toolbar) ?? (hostChrome && <HostToolbarStrip chrome={hostChrome} />)}
         <div className="flex min-h-0 flex-1">
-          <main className="min-w-0 flex-1 overflow-auto">
+          <Content className="kivo-window-body min-w-0 flex-1 overflow-auto">
             <div data-pane={flush ? 'flush' : undefined} className={`flex flex-col ${flush ? 'h-full' : 'gap-4 p-4'}`}>
               {renderChildren(node.children, renderChild, () => block)}
             </div>
-          </main>
+          </Content>
           {hostChrome?.inspector ? (
             <ResizableSidePanel {...inspector.size}>
               <HostInspectorPanel chrome={hostChrome} appInspector={appInspector} />

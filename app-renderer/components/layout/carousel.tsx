@@ -39,10 +39,10 @@ export function CarouselComponent({ node, renderChild }: ComponentRendererProps<
               aria-label={`Go to slide ${index + 1}`}
               aria-current={index === current}
               onClick={() => setPosition(index)}
-              className="rounded-full p-1.5 -outline-offset-2"
+              className="grid h-6 min-w-6 place-items-center rounded-full px-1 -outline-offset-2"
             >
               <span
-                className={`block h-1.5 rounded-full transition-[width] ${index === current ? 'w-4 bg-primary' : 'w-1.5 bg-foreground/35'}`}
+                className={`h-1.5 rounded-full transition-[width] ${index === current ? 'w-4 bg-primary' : 'w-1.5 bg-foreground/35'}`}
               />
             </button>
           ))}

@@ -115,7 +115,7 @@ describe('the chat', () => {
     await send('A shop');
     const question = { type: 'ask-user-question', questionId: 'q', questions: [{ question: 'Which colour?' }] };
     await stage.emit({ type: 'assistant-text', text: 'One question.' }, question);
-    await text('Which colour?').waitFor();
+    await stage.page.getByRole('main').getByText('Which colour?').waitFor();
     expect(await chat().textContent()).toMatch(/^You:A shopAssistant:One question.Which colour\?/);
     expect(await stage.page.locator('[aria-busy=true]').count()).toBe(0);
     await stage.emit(done);

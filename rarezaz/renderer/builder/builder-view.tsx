@@ -135,7 +135,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
         </main>
       )}
       {/* Hidden rather than unmounted, so that a running turn continues under the other tabs. */}
-      <div hidden={tab !== 'build'} className="flex min-h-0 flex-1">
+      <main hidden={tab !== 'build'} className="flex min-h-0 flex-1">
         <div className="flex w-[380px] shrink-0 flex-col border-r">
           <SessionMenu appId={appId} sessions={sessions} setRoute={setRoute} />
           <BuilderChatPanel
@@ -170,7 +170,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           app={workspace.data?.app}
           {...{ user, isDebugging, run }}
         />
-      </div>
+      </main>
       <BuilderStatusBar workspace={workspace.data} {...{ draft, loaded, tokenStats, isDebugging }} />
     </>
   );

@@ -99,6 +99,15 @@ test('the language switcher looks like any other select', async () => {
   }
 });
 
+test('in forced colours, fields and buttons keep an edge, and the selected row stands out', async () => {
+  await stage.page.emulateMedia({ forcedColors: 'active' });
+  await show('padded');
+  const controls = '.app-theme-scope :is(input, select, textarea, .kivo-button, .kivo-chip)';
+  expect(new Set(await stage.computed(controls, 'border-width'))).toEqual(new Set(['1px']));
+  expect(new Set(await stage.computed('.kivo-source-row', 'background-color')).size).toBe(2);
+  await stage.page.emulateMedia({ forcedColors: null });
+});
+
 test('a progress bar stays inside the status bar', async () => {
   const progress = { type: 'Progress', label: 'Copying files', value: 40 };
   await stage.showSample({ target: 'rarezaz' }, [{ type: 'StatusBar', children: [progress] }]);

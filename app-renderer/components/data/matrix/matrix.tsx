@@ -84,6 +84,8 @@ function cellColor(value: unknown, { colorMode, colors, scale }: MatrixNode): st
  * colour.
  */
 function textColorOn(color: string): string {
-  const blackOrWhite = `oklch(from ${color} round(1.1 - l) 0 0 / round(alpha - 0.15))`;
+  // Above a luminance of 0.18, black has the better contrast.
+  const white = 'round(0.68 - y)';
+  const blackOrWhite = `color(from ${color} xyz calc(0.9505 * ${white}) ${white} calc(1.089 * ${white}) / round(alpha - 0.15))`;
   return `rgb(from color-mix(in srgb, ${blackOrWhite} 99%, hsl(var(--foreground))) r g b / 1)`;
 }

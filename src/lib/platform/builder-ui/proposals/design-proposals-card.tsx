@@ -35,7 +35,7 @@ export function DesignProposalsCard(props: DesignProposalsCardProps): ReactNode 
       <div>
         <div className="flex items-start gap-2">
           <div className="flex min-h-6 min-w-0 flex-1 flex-wrap items-center gap-1.5">
-            <h3 className="font-bold text-[13px]">{t('title')}</h3>
+            <h2 className="font-bold text-[13px]">{t('title')}</h2>
             {superseded && <Pill>{t('superseded')}</Pill>}
           </div>
           <ShellButton size="xs" onClick={compare}>
