@@ -81,7 +81,7 @@ export class QueryThread {
       return value;
     } finally {
       worker.unref();
-      this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
+      this.#idleTimer = setTimeout(() => this.#endIfIdle(), IDLE_MS).unref();
       // A result that is already there would be delivered in the same turn of the event loop, and hold up other apps.
       await nextTurn();
     }
@@ -91,6 +91,11 @@ export class QueryThread {
     const program = join(import.meta.dirname, BUILD ? BUNDLED_QUERY_THREAD_FILE : 'query-thread-program.ts');
     // Out of memory, for example.
     return new Worker(program, { workerData: this.#database.file }).on('error', () => this.#end());
+  }
+
+  /** A change whose rows have been found may still wait for its turn to write. */
+  #endIfIdle(): void {
+    if (this.#writes.isIdle) this.#end();
   }
 
   #end(): void {
