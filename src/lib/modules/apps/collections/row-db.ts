@@ -17,7 +17,8 @@ const threads = new WeakMap<Db, Map<string, QueryThread>>();
 export async function getRowDb(appId: string, collectionId: string): Promise<RowDb> {
   const collections = await getCollectionDb(appId);
   const { sharing } = collections;
-  if (!sharing || !(await isLarge(collections, collectionId))) return collections;
+  // If this fails, such as for an app that is being removed, the query itself reports the error.
+  if (!sharing || !(await isLarge(collections, collectionId).catch(() => false))) return collections;
   const ofApps = threads.getOrInsertComputed(collections, () => new Map());
   return ofApps.getOrInsertComputed(appId, () => new QueryThread(sharing));
 }

@@ -357,5 +357,6 @@ test('a large collection behaves like a small one, without a parsed result for c
   expect(await column('n', { orderBy: [{ field: 'n' }], limit: 3 })).toEqual([0, 4, 6]);
 
   data.sqlite.exec(`DROP TABLE ${tableName()}`);
+  expect(await query()).toEqual([]);
   await expect(call('insert', { rows: [{}] })).resolves.toMatchObject({ inserted: 1 });
 });
