@@ -1,15 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { TaskQueue } from '#base/keyed-queue.ts';
 
-/**
- * How long a connection waits for another program that is writing, such as a backup. The host stands still meanwhile, so
- * not for long.
- */
+/** How long a connection waits for another program that is writing, such as a backup. This blocks the host's thread. */
 export const BUSY_TIMEOUT_MS = 3000;
 
 /**
- * Orders the writes of a synchronous connection and those of connections in other threads. While one of the latter runs,
- * the former wait without blocking their thread, as SQLite's own lock would. All others run at once.
+ * Queues the writes of a synchronous connection behind those of connections in other threads. SQLite's own lock would
+ * block the thread instead. A write that has nothing to wait for runs synchronously.
  */
 export class WriteTurns {
   readonly #queue = new TaskQueue();
