@@ -1,12 +1,14 @@
 // Each installed app's origin and per-app host settings, stored as one JSON file per app.
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { lenient } from '#base/tolerant-schema.ts';
+import { decodeUrlText, encodeUrlText } from '#base/url-text.ts';
 import { SpecRequirementsSchema } from '#platform/dsl/compatibility/requirements.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { AppAuthorSchema } from '../cloud/reply-schemas.ts';
+import { readJsonFile, replaceFile } from '../json-file.ts';
 
 export interface InstallRecord
   extends Pick<
@@ -50,19 +52,13 @@ export class InstallRecords {
 
   /** An unreadable or malformed file counts as no record. */
   read(appId: string): InstallRecord | undefined {
-    try {
-      const record = RecordSchema.parse(JSON.parse(readFileSync(this.#path(appId), 'utf8')));
-      return record.appId === appId ? record : undefined;
-    } catch {
-      return undefined;
-    }
+    const { data: record } = RecordSchema.safeParse(readJsonFile(this.#path(appId)));
+    return record?.appId === appId ? record : undefined;
   }
 
   write(record: InstallRecord): void {
     const path = this.#path(record.appId);
-    const text = JSON.stringify(RecordSchema.parse(record), null, 2);
-    writeFileSync(`${path}.tmp`, text, { flush: true, mode: 0o600 });
-    renameSync(`${path}.tmp`, path);
+    replaceFile(path, JSON.stringify(RecordSchema.parse(record), null, 2), { flush: true });
   }
 
   /** Does nothing if there is no record. A field set to `undefined` is removed. */
@@ -79,21 +75,12 @@ export class InstallRecords {
   all(): InstallRecord[] {
     return readdirSync(this.#folder)
       .filter(name => name.endsWith(EXTENSION))
-      .flatMap(name => this.read(decode(name.slice(0, -EXTENSION.length))) ?? []);
+      .flatMap(name => this.read(decodeUrlText(name.slice(0, -EXTENSION.length))) ?? []);
   }
 
   /** Encoded, because an id may contain any character, including a slash. */
   #path(appId: string): string {
-    return join(this.#folder, encodeURIComponent(appId) + EXTENSION);
-  }
-}
-
-/** Tolerates foreign files whose names aren't valid percent-encoding. */
-function decode(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
+    return join(this.#folder, encodeUrlText(appId) + EXTENSION);
   }
 }
 
