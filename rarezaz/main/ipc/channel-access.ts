@@ -21,6 +21,9 @@ type Rule<Request> = (page: Caller, request: Request) => Verdict;
 const anyWindow: Rule<unknown> = () => true;
 /** The launchpad, the Builder and the update panel. The Builder reaches only the app that it previews. */
 const hostScreen: Rule<unknown> = (page, request) => page.isHostScreen && page.reaches(fieldAt(request, 'appId'));
+/** An install replaces the app that the document itself names. */
+const installedApp: Rule<{ readonly spec: unknown }> = (page, request) =>
+  hostScreen(page, request) && page.reaches(fieldAt(request.spec, 'meta', 'id'));
 const namedApp: Rule<{ readonly appId: string; readonly sessionId?: string | undefined }> = (page, request) =>
   page.reaches(request.appId) && page.reachesSession(request.sessionId);
 const namedSession: Rule<{ readonly sessionId: string }> = (page, request) => page.reachesSession(request.sessionId);
@@ -31,7 +34,7 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
   'apps.list': hostScreen,
   'apps.open': namedApp,
   'apps.installPackage': hostScreen,
-  'apps.installSpec': hostScreen,
+  'apps.installSpec': installedApp,
   'apps.installFromCloud': hostScreen,
   'apps.remove': hostScreen,
   'apps.reconcile': hostScreen,
@@ -65,7 +68,7 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
   'cloud.request': (page, { path }) => page.isHostScreen && page.reaches(appOfCloudPath(path)),
 
   'builder.open': hostScreen,
-  'builder.previewSpec': hostScreen,
+  'builder.previewSpec': installedApp,
   'builder.syncFromCloud': hostScreen,
   'builder.answer': hostScreen,
   'builder.turnState': hostScreen,

@@ -320,7 +320,11 @@ describe('an IPC call', () => {
       () => call(shell, 'builder.open', { appId: 'b' }),
       () => workspace('b'),
       () => workspace('a/../b'),
+      () => call(shell, 'apps.installSpec', { spec: notes('b') }),
     ];
+    await call(shell, 'builder.previewSpec', { appId: 'a', spec: notes('a') });
+    const disguised = call(shell, 'builder.previewSpec', { appId: 'a', spec: notes('b') });
+    await expect(disguised).rejects.toMatchObject({ ipc: { status: 403 } });
     for (const request of requests) await expect(request()).rejects.toMatchObject({ ipc: { status: 403 } });
     (shell.opened[0] as RecordingWindow).page.documentId = 'reloaded';
     for (const request of requests) await request();
