@@ -240,7 +240,7 @@ export interface ShellPage {
   readonly id: number;
   /** Identifies the document that is loaded: a reload brings another, and going back to a kept one its old id. */
   readonly documentId: string;
-  /** The local paths of all files and folders that the user has dropped on the page or picked in a file field. */
+  /** The local paths of all files and folders that the user has dropped on this document or picked in a file field. */
   readonly givenPaths: ReadonlySet<string>;
   readonly isDestroyed: boolean;
   /** Sends an event to this page; dropped when the page is gone. */

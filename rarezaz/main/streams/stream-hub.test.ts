@@ -120,6 +120,27 @@ test.each([ai('Hello'), agent, builder])(
   },
 );
 
+test('a page that has loaded again gets no frames of its earlier streams', async () => {
+  const { promise: goOn, resolve } = Promise.withResolvers<void>();
+  service.scripts.agent = async function* () {
+    yield { type: 'progress' };
+    await goOn;
+    yield { type: 'result' };
+  };
+  const page = newPage();
+  hub.start(page, agent);
+  await vi.waitFor(() => expect(framesOf(page)).toHaveLength(1));
+  page.documentId = 'reloaded';
+  resolve();
+  const { id } = hub.start(page, ai('Hello'));
+  await ended(page);
+  expect(
+    framesOf(page)
+      .slice(1)
+      .every(frame => frame.id === id),
+  ).toBe(true);
+});
+
 test('a stream outlives its page and is cancelled on quit', async () => {
   const { promise: goOn, resolve } = Promise.withResolvers<void>();
   const seen: string[] = [];

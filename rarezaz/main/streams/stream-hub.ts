@@ -49,7 +49,11 @@ export class StreamHub {
   }
 
   async #relay(id: string, page: ShellPage, request: StreamRequest, signal: AbortSignal): Promise<void> {
-    const send = (frame: Frame) => page.send('stream:frame', { id, ...frame });
+    const { documentId } = page;
+    const send = (frame: Frame) => {
+      // After a reload, the page may show another app.
+      if (page.documentId === documentId) page.send('stream:frame', { id, ...frame });
+    };
     let end: Frame = { kind: 'end' };
     try {
       for await (const frame of this.#frames(request, signal)) {

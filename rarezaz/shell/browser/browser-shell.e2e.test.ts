@@ -420,6 +420,10 @@ describe('a window', () => {
       expect(await run(window, 'return received')).toEqual(['', ['chosen', file], ['dropped', file]]),
     );
     expect(window.page.givenPaths).toEqual(new Set([file]));
+    const reloaded = new Promise<void>(resolve => window.on('loaded', resolve));
+    await run(window, 'setTimeout(() => location.reload())');
+    await reloaded;
+    expect(window.page.givenPaths).toEqual(new Set());
   });
 
   test('delivers the call made in pagehide before it closes', async () => {

@@ -264,6 +264,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#guards.set(context, session);
     this.#syncGuard(session, context);
     if (!this.#isTopFrame(context)) return;
+    if (context.uniqueId !== this.page.documentId) this.page.givenPaths.clear();
     this.page.documentId = context.uniqueId;
     this.menus.onNewDocument();
   }
