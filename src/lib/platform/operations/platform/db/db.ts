@@ -88,7 +88,7 @@ export const dbInsert = defineOperation({
     const user = auditUserId(context);
     const auditFields = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
     const ids = rows.map(() => randomUUID());
-    const fields = rows.map(row => JSON.stringify(Object.assign(withoutPlatformKeys(row), auditFields)));
+    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...auditFields }));
     const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
     const now = Date.now();
     const [column, value] =
@@ -101,8 +101,12 @@ export const dbInsert = defineOperation({
   },
 });
 
-const withoutPlatformKeys = (row: Readonly<Record<string, unknown>>) =>
-  Object.fromEntries(Object.entries(row).filter(([field, value]) => value !== undefined && !PLATFORM_KEYS.has(field)));
+function withoutPlatformKeys(row: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
+  const isAllowed = (field: string) => row[field] !== undefined && !PLATFORM_KEYS.has(field);
+  // Most rows need no copy, which would take longer than writing them as JSON.
+  if (Object.keys(row).every(isAllowed)) return row;
+  return Object.fromEntries(Object.entries(row).filter(([field]) => isAllowed(field)));
+}
 
 const auditUserId = ({ viewer }: OperationContext) => (viewer?.kind === 'user' ? viewer.id : undefined);
 
