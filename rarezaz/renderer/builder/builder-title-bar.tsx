@@ -38,7 +38,12 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
     ...(isAdmin ? [{ kind: 'separator' } as const, ...debugItems] : []),
   ];
   return (
-    <BackTitleBar label={t('myApps')} onBack={onBack}>
+    // In a narrow or zoomed window the tabs take a second line.
+    <BackTitleBar
+      label={t('myApps')}
+      onBack={onBack}
+      className="max-[700px]:h-auto max-[700px]:flex-wrap max-[700px]:py-2"
+    >
       <TitleSeparator />
       <AppIcon
         name={name}
@@ -48,11 +53,13 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
         rounded="rounded-[6px]"
         textClassName="text-[11px]"
       />
-      <h1 title={name} className="min-w-0 truncate font-semibold text-[13px]">
+      <h1 title={name} className="min-w-0 truncate font-semibold text-[13px] max-[700px]:flex-1">
         {name}
       </h1>
       <Pill className="max-[900px]:hidden">{isWebApp ? t('targetWeb') : t('targetRarezaz')}</Pill>
-      <TitleBarGroup className="mx-auto">{children}</TitleBarGroup>
+      <TitleBarGroup className="mx-auto max-[700px]:order-last max-[700px]:w-full max-[700px]:overflow-x-auto">
+        {children}
+      </TitleBarGroup>
       <TitleBarGroup>
         <RunButton run={run} variant="accent" title={runLabel}>
           {isWebApp ? <Globe size={13} /> : <Play size={12} fill="currentColor" />}

@@ -284,6 +284,22 @@ test('a prompt is sent or in the composer, whatever fails on the way', async () 
   expect(await composer().inputValue()).toBe('In blue');
 });
 
+test.each([
+  ['200 % in 1280 px', 640],
+  ['150 % in the smallest window', 480],
+])('the title bar keeps its controls at a zoom of %s', async (_, width) => {
+  const { page } = stage;
+  const size = page.viewportSize() ?? { width: 1280, height: 720 };
+  served.set('workspace', workspace({ name: 'A long name for a small shop', memberRequests: 12 }));
+  await stage.open(`zoomed-${width}`);
+  await tab('Members 12').waitFor();
+  await page.setViewportSize({ width, height: 400 });
+  const controls = [tab('Settings'), button('Open app on the web').first(), button('More')];
+  const boxes = await Promise.all(controls.map(control => control.boundingBox()));
+  await page.setViewportSize(size);
+  for (const box of boxes) expect((box?.x ?? width) + (box?.width ?? 0)).toBeLessThanOrEqual(width);
+});
+
 describe('the preview', () => {
   const whoAmI = [
     { type: 'Text', content: 'Roles: [{{ runtime.viewer.roles }}] {{ state.a }}{{ state.b }}' },

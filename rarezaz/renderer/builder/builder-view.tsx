@@ -136,7 +136,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
       )}
       {/* Hidden rather than unmounted, so that a running turn continues under the other tabs. */}
       <main hidden={tab !== 'build'} className="flex min-h-0 flex-1">
-        <div className="flex w-[380px] shrink-0 flex-col border-r">
+        <div className="flex w-[min(380px,50%)] shrink-0 flex-col border-r">
           <SessionMenu appId={appId} sessions={sessions} setRoute={setRoute} />
           <BuilderChatPanel
             key={opened.builderSession.id}

@@ -48,20 +48,25 @@ export const LauncherAppRow = memo(({ row, open, onToggle, children, ...position
           rounded="rounded-lg"
           textClassName="text-[12.5px]"
         />
-        <span className="min-w-0 flex-1">
-          <span className="flex items-center gap-1.5">
-            <span className="truncate font-semibold text-[13.5px]">{name}</span>
-            <TargetIcon
-              size={12}
-              role="img"
-              aria-label={t(isDesktop(row) ? 'targetRarezaz' : 'targetWeb')}
-              className="shrink-0 text-shell-faint"
-            />
+        {/* Wraps rather than squeeze the name. */}
+        <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3">
+          <span className="min-w-0 flex-1 basis-40">
+            <span className="flex items-center gap-1.5">
+              <span className="truncate font-semibold text-[13.5px]">{name}</span>
+              <TargetIcon
+                size={12}
+                role="img"
+                aria-label={t(isDesktop(row) ? 'targetRarezaz' : 'targetWeb')}
+                className="shrink-0 text-shell-faint"
+              />
+            </span>
+            {description && <span className="block truncate text-[12px] text-shell-muted">{description}</span>}
           </span>
-          {description && <span className="block truncate text-[12px] text-shell-muted">{description}</span>}
+          <span className="flex min-w-0 items-center gap-3">
+            <RowStatus row={row} />
+            <Age since={updatedAt} className="min-w-14 @xl:min-w-21 text-right" />
+          </span>
         </span>
-        <RowStatus row={row} />
-        <Age since={updatedAt} className="min-w-14 @xl:min-w-21 text-right" />
         <ChevronRight
           size={14}
           className={mergeClassNames('shrink-0 text-shell-faint transition-transform', open && 'rotate-90')}
@@ -93,7 +98,7 @@ function RowStatus({ row }: { readonly row: LauncherRow }): ReactNode {
   }
   const { tone, Icon } = STATUS_STYLES[key] ?? {};
   return (
-    <StatusText tone={tone} className="flex max-w-[38%] items-center gap-1 text-right">
+    <StatusText tone={tone} className="flex max-w-60 items-center gap-1 text-right">
       {Icon && <Icon size={12} className="shrink-0" />}
       {t(key, { version })}
     </StatusText>

@@ -143,6 +143,17 @@ describe('the list', () => {
     await button('Dismiss').waitFor({ state: 'detached' });
   });
 
+  test('keeps the names of the apps at 150 % zoom in the smallest window', async () => {
+    await answer({ 'apps.list': [installedApp('Notes')] });
+    await emit('apps:changed');
+    await row('Notes').waitFor();
+    const size = opened.page.viewportSize() ?? { width: 1280, height: 720 };
+    await opened.page.setViewportSize({ width: 480, height: 320 });
+    const hidden = await text('Notes').evaluate(name => name.scrollWidth - name.clientWidth);
+    await opened.page.setViewportSize(size);
+    expect(hidden).toBe(0);
+  });
+
   test('shows every permission of an app', async () => {
     const permissions = ['fs.read:documents', 'fs.read:downloads', 'fs.write:documents', 'clipboard', 'notifications'];
     await answer({ 'apps.list': [installedApp('Notes', { permissions })] });

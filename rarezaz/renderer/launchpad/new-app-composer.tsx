@@ -68,7 +68,7 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
         {...compositionProps}
         className="block w-full resize-none px-4 pt-3.5 pb-1 text-[14.5px] outline-none placeholder:text-shell-faint"
       />
-      <div className="flex items-center gap-2 p-3 pt-2">
+      <div className="flex flex-wrap items-center gap-2 p-3 pt-2">
         <PillToggleGroup
           value={target}
           onChange={setTarget}

@@ -32,8 +32,8 @@ export function Sidebar({ rows, cloudApps, filter, onFilter, actions }: SidebarP
   const t = useTranslations('rarezaz.launcher');
   const recent = cloudApps.toSorted(newestFirst).slice(0, MAX_CONTINUE_BUILDING);
   return (
-    <nav className="flex w-[216px] shrink-0 flex-col border-r">
-      <div className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2.5">
+    <nav className="flex w-[min(216px,34%)] shrink-0 flex-col border-r">
+      <div className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2.5 [scrollbar-width:thin]">
         {(Object.keys(FILTERS) as LauncherFilter[]).map(f => (
           <LauncherFilterItem key={f} f={f} count={rows.filter(FILTERS[f]).length} active={filter} onPick={onFilter} />
         ))}

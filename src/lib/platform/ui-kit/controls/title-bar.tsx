@@ -28,11 +28,12 @@ interface BackTitleBarProps {
   readonly label: string;
   readonly onBack: () => void;
   readonly children?: ReactNode;
+  readonly className?: string;
 }
 
 /** A title bar that starts with a back button. */
-export const BackTitleBar = ({ label, onBack, children }: BackTitleBarProps): ReactNode => (
-  <TitleBar>
+export const BackTitleBar = ({ label, onBack, children, className = '' }: BackTitleBarProps): ReactNode => (
+  <TitleBar className={className}>
     <TitleBarGroup>
       <BackButton label={label} onClick={onBack} />
     </TitleBarGroup>
