@@ -86,7 +86,7 @@ test('a page shows and reads the files of apps, and saves them by a link', async
   await run(`location.href = kivoRarezaz.assetUrl('app', 'logo.svg')`);
   await vi.waitFor(() => expect(readFileSync(join(downloads, 'logo.svg'), 'utf8')).toContain('width="30"'));
   expect(readdirSync(downloads)).toEqual(['logo.svg', 'mine.svg']);
-  expect(await run('return location.origin')).toBe('https://kivo.localhost');
+  expect(await run('return location.origin')).toBe('https://kivo-rarezaz');
 });
 
 test('a page runs no script but its own', async () => {

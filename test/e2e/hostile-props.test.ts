@@ -14,7 +14,7 @@ const ATTACKS = {
   'disguised javascript:': ` \tJava\nScript://%0a${SCRIPT}`,
   'data:text/html': `data:text/html,<script>${SCRIPT}</script>`,
   'about:blank': 'about:blank',
-  "the host's origin": 'https://kivo.localhost/index.html#/build/other',
+  "the host's origin": 'https://kivo-rarezaz/index.html#/build/other',
   "the host's origin as a path": '/#/build/other',
   "a route of the host's": '#/build/other',
   markup: MARKUP,

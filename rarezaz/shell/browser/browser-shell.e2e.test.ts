@@ -89,7 +89,7 @@ const run = (window: BrowserWindow, text: string) => window.page.executeScript(`
 test('a window shows its route under its title', async () => {
   const window = await open({ query: { standalone: '1' }, route: '/app/x%20y' });
   expect(await run(window, 'return [location.href, document.title, kivoRarezaz.isStandalone()]')).toEqual([
-    'https://kivo.localhost/?standalone=1#/app/x%20y',
+    'https://kivo-rarezaz/?standalone=1#/app/x%20y',
     'A <b> & c',
     true,
   ]);
@@ -281,7 +281,7 @@ describe('a window', () => {
       await vi.waitFor(() => expect(links).toEqual(received));
       links.length = 0;
     }
-    expect(await run(window, 'return location.href')).toBe('https://kivo.localhost/');
+    expect(await run(window, 'return location.href')).toBe('https://kivo-rarezaz/');
     await run(window, `location.href = '/?yes'`);
     await vi.waitFor(async () => expect(await run(window, 'return [location.search, ready]')).toEqual(['?yes', true]));
   });
@@ -388,6 +388,7 @@ describe('a window', () => {
     ] as const;
     for (const [key, windowsVirtualKeyCode, modifiers = 0] of [...blocked, ...allowed]) {
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers, windowsVirtualKeyCode });
+      await run(window, 'await new Promise(done => setTimeout(done))');
     }
     // A key is recorded after its event, which may be before or after the menu's.
     const received = () => run(window, 'return received.toSorted()');
@@ -509,8 +510,8 @@ test('a dev server replaces the host origin in every check', async () => {
      return [location.href, typeof kivoRarezaz, received, await (await fetch('kivo-asset://app/x')).text()]`,
   );
   expect(found).toEqual([`${address}/#/a`, 'object', [], 'asset']);
-  await run(window, `location.href = 'https://kivo.localhost/'`);
-  await vi.waitFor(() => expect(links).toEqual(['https://kivo.localhost/']));
+  await run(window, `location.href = 'https://kivo-rarezaz/'`);
+  await vi.waitFor(() => expect(links).toEqual(['https://kivo-rarezaz/']));
   await developer.close();
   server.close();
 });

@@ -34,6 +34,5 @@ test('the browser makes no network requests of its own', async () => {
   const resolved = events.flatMap(event => (isA(event, 'HOST_RESOLVER_MANAGER_REQUEST') && event.params?.host) || []);
   expect(requested).toContain('http://127.0.0.1:65000/asked');
   const hosts = new Set([...requested, ...resolved].map(address => new URL(address).hostname));
-  // kivo.localhost resolves to this machine.
-  expect([...hosts].filter(host => !['127.0.0.1', 'kivo.localhost'].includes(host))).toEqual([]);
+  expect([...hosts]).toEqual(['127.0.0.1']);
 });

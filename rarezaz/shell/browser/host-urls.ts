@@ -3,8 +3,11 @@ import { extname, join } from 'node:path';
 import { escapeHtml } from '#base/escape-html.ts';
 import type { ResponseHeaderHook, SchemeAnswer, SchemeHandler, ShellPage } from '../desktop-shell.ts';
 
-/** The origin of the host's pages. The shell intercepts every request to it; none reaches the network. */
-const OWN_ORIGIN = 'https://kivo.localhost';
+/**
+ * The origin of the host's pages. The shell intercepts every request to it; none reaches the network. Chromium titles a
+ * loading window after the hostname, and can't restore its bounds if that has a dot.
+ */
+export const OWN_ORIGIN = 'https://kivo-rarezaz';
 
 /** Where the host's pages come from. */
 export type PageSource =

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
 import { utf8Environment } from '../os/system.ts';
+import { OWN_ORIGIN } from './host-urls.ts';
 
 export interface BrowserProgram {
   readonly path: string;
@@ -13,15 +14,15 @@ export interface BrowserProgram {
   readonly language: string;
 }
 
-/** The instance name in the WM_CLASS of the host's windows. A DevTools window has another. */
-export const WINDOW_INSTANCE = 'Kivo';
 /**
- * A new window starts at this URL and is redirected before anything loads. The host's own origin would save a renderer
- * process, but Chromium would put it in the window's title.
+ * A new window starts at this URL and is redirected before anything loads. From any other origin, the redirect would
+ * have to wait for a second renderer process.
  */
-export const OPENING_URL = `file:///${WINDOW_INSTANCE}`;
+export const OPENING_URL = `${OWN_ORIGIN}/`;
+/** The instance name in the WM_CLASS of the host's windows. A DevTools window has another. */
+export const WINDOW_INSTANCE = new URL(OPENING_URL).host;
 /** Chromium's title for such a window until its page commits: "<hostname>_<path>". */
-export const OPENING_TITLE = `_/${WINDOW_INSTANCE}`;
+export const OPENING_TITLE = `${WINDOW_INSTANCE}_/`;
 
 export const UNUSED_FEATURES = [
   ...['Translate', 'MediaRouter', 'OptimizationHints', 'NetworkTimeServiceQuerying'],
@@ -48,6 +49,8 @@ const QUIET_FLAGS = [
   // These two services have no off switch, so point them at a closed local port.
   '--gaia-url=http://127.0.0.1:9',
   '--component-updater=url-source=http://127.0.0.1:9/',
+  // Chromium looks the host of a page up before the shell has intercepted its request.
+  `--host-resolver-rules=MAP ${WINDOW_INSTANCE} 127.0.0.1`,
   `--disable-features=${UNUSED_FEATURES}`,
 ];
 

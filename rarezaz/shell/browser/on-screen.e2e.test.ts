@@ -158,7 +158,7 @@ test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page ha
   using spy = vi.spyOn(X11Frames.prototype, 'holdNext');
   spy.mockImplementation(async function (this: X11Frames, owner, retitle) {
     const release = await holdNext.call(this, owner, title => {
-      if (title.includes('localhost')) onUrlTitle(retitle(title));
+      if (title.startsWith('kivo-rarezaz/')) onUrlTitle(retitle(title));
       return retitle(title);
     });
     return released.mockImplementation(release);
@@ -168,28 +168,31 @@ test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page ha
   expect(released).not.toHaveBeenCalled();
   serveScript({ status: 404 });
   while (released.mock.calls.length === 0) await new Promise(setImmediate);
-  await vi.waitFor(() => expect([isVisible('^Late$'), isVisible('localhost')]).toEqual([true, false]));
+  await vi.waitFor(() => expect([isVisible('^Late$'), isVisible('kivo-rarezaz')]).toEqual([true, false]));
 });
 
-test.skipIf(!hasScreen)("a window that a stalled host can't rename doesn't show the host's origin", async () => {
-  using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
-  const stalled = headlessShell(PAGES, { isHeadless: false });
-  onTestFinished(stalled.close);
-  await stalled.shell.whenReady();
-  let visible: boolean[] = [];
-  const { inject } = PageScripts.prototype;
-  using _inject = vi.spyOn(PageScripts.prototype, 'inject').mockImplementation(function (this: PageScripts, ...args) {
-    // Blocks the event loop until a second after the window has appeared. A search fails if any window closes meanwhile.
-    let hasAppeared = false;
-    for (let attempt = 0; attempt < 2000 && !hasAppeared; attempt++) hasAppeared = isVisible('^_/Kivo$');
-    spawnSync('sleep', ['1']);
-    visible = [hasAppeared, isVisible('localhost')];
-    inject.apply(this, args);
-  });
-  const { page } = stalled.shell.createWindow({ title: 'Stalled', width: 400, height: 300 });
-  expect(await page.executeScript('[document.title, history.length]')).toEqual(['Stalled', 1]);
-  expect(visible).toEqual([true, false]);
-});
+test.skipIf(!hasScreen)(
+  "a window that a stalled host can't rename shows the program's name, and no address",
+  async () => {
+    using _connect = vi.spyOn(X11Frames, 'connect').mockResolvedValue(undefined);
+    const stalled = headlessShell(PAGES, { isHeadless: false });
+    onTestFinished(stalled.close);
+    await stalled.shell.whenReady();
+    let visible: boolean[] = [];
+    const { inject } = PageScripts.prototype;
+    using _inject = vi.spyOn(PageScripts.prototype, 'inject').mockImplementation(function (this: PageScripts, ...args) {
+      // Blocks the event loop until a second after the window has appeared. A search fails if any window closes meanwhile.
+      let hasAppeared = false;
+      for (let attempt = 0; attempt < 2000 && !hasAppeared; attempt++) hasAppeared = isVisible('^kivo-rarezaz_/$');
+      spawnSync('sleep', ['1']);
+      visible = [hasAppeared, isVisible('kivo-rarezaz(/|.*open)')];
+      inject.apply(this, args);
+    });
+    const { page } = stalled.shell.createWindow({ title: 'Stalled', width: 400, height: 300 });
+    expect(await page.executeScript('[document.title, history.length]')).toEqual(['Stalled', 1]);
+    expect(visible).toEqual([true, false]);
+  },
+);
 
 test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
   const window = host.shell.createWindow({ title: 'x'.repeat(300_000), width: 400, height: 300 });
