@@ -10,16 +10,13 @@ import { invalidateCloudMe } from './host/cloud-me.ts';
 import { InstallNotice } from './launchpad/install-notice.tsx';
 import { LauncherScreen } from './launchpad/launchpad-screen.tsx';
 import { screenFor } from './routing/routes.ts';
-import { currentRoute, useHashRoute } from './routing/use-hash-route.ts';
+import { useHashRoute } from './routing/use-hash-route.ts';
 import { UpdateWindowView } from './updater/update-window-view.tsx';
 import { UpgradeBanner } from './updater/upgrade-banner.tsx';
 
 // Code-split: the app renderer is most of the bundle, and the launchpad doesn't need it.
-const loadRunView = () => import('./run/app-run-view.tsx');
-const runModule = lazyModule('run screen', loadRunView);
+const runModule = lazyModule('run screen', () => import('./run/app-run-view.tsx'));
 const builderModule = lazyModule('Builder screen', () => import('./builder/builder-view.tsx'));
-// In an app's window, start loading the chunk before the first render.
-if (screenFor(currentRoute()).kind === 'app') void loadRunView();
 
 /** The root component of every window; the route selects the screen. */
 export function AppRoot({ host }: { readonly host: HostInfo }): React.ReactNode {

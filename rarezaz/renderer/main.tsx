@@ -1,7 +1,7 @@
 // The page's entry point. It stays small, so that it asks the host and fetches the texts while the browser is still
 // compiling React and the screens. Importing the stylesheet here would hold that up too.
 import { localeMessages } from '#i18n/locale-messages.ts';
-import { defaultUiLocale, type UiLocale } from '#i18n/locales.ts';
+import { defaultUiLocale, pickLocaleFromAcceptLanguage, type UiLocale } from '#i18n/locales.ts';
 import type { HostInfo } from '../shared/api.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
 
@@ -13,10 +13,14 @@ async function bootstrapRenderer(): Promise<void> {
     return;
   }
   const screens = import('./render-root.tsx');
+  // Each app window needs this, too.
+  if (bridge.isStandalone()) void import('./run/app-run-view.tsx');
   const fetchHostInfo = () => bridge.invoke('host.info') as Promise<HostInfo>;
   const info = fetchHostInfo();
   // The first use of `DateTimeFormat` is slow, so it happens while there is nothing else to do.
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  const { timeZone, locale: systemLocale } = Intl.DateTimeFormat().resolvedOptions();
+  // The host nearly always chooses the same language, so fetch its texts without waiting for the answer.
+  void localeMessages[pickLocaleFromAcceptLanguage(systemLocale) ?? defaultUiLocale]();
   const host = await info;
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
   // `lang` selects the right CJK glyph variants and the screen reader's voice.

@@ -14,7 +14,7 @@ test('a sign-in that completes while the page is loading its screens is not lost
   const signIn = page.getByRole('banner').getByRole('button', { name: 'Sign in', exact: true });
   await signIn.waitFor();
 
-  // The page requests its texts after the host's first reply, and can't render without them.
+  // The page requests its texts after it has asked the host, and can't render without them.
   await page.route(/\/en-[\w-]+\.js$/, async route => {
     await page.evaluate(token => window.kivoRarezaz?.invoke('cloud.setToken', { token }), service.issueToken());
     await route.fallback();
