@@ -9,6 +9,7 @@ import { LOGIN_ARGUMENT } from '../integration/integration.ts';
 import { registerIpc } from '../ipc/ipc.ts';
 import { buildAppMenu } from '../menus/menu.ts';
 import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
+import { untilListening } from '../windows/page-events.ts';
 import { appOf, LaunchHandler } from './launch-handler.ts';
 import type { LaunchRequests } from './launch-requests.ts';
 import { openServices } from './open-services.ts';
@@ -57,7 +58,12 @@ export async function startHost(
   const startedAtLogin = await wasStartedAtLogin(shell);
   if (!isSmoke) {
     if (startedAtLogin) for (const appId of apps.launchAtLoginApps()) inBackground('login item', windows.open(appId));
-    inBackground('reconcile', checkInstalledApps(context));
+    // The first request sets up TLS, and meanwhile this process can't answer the page.
+    const isShown = untilListening(firstWindow.page);
+    inBackground(
+      'reconcile',
+      isShown.then(() => checkInstalledApps(context)),
+    );
     shell.on('second-start', () => inBackground('reconcile', checkInstalledApps(context, address)));
   }
   updater.start();
