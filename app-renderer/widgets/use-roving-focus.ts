@@ -17,6 +17,7 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
   const ref = useRef<List>(null);
   /** Where the Tab stop is. If its row is removed, the next row takes over. */
   const place = useRef({ row: 0, column: 0 });
+  const hasBeenFocused = useRef(false);
 
   function setTabStop(list: List, control: HTMLElement | undefined): void {
     const rows = [...list.children];
@@ -32,8 +33,10 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
     const { row, column } = place.current;
     const rows = [...list.children];
     const entered = entry && !list.contains(document.activeElement) ? find(entry) : undefined;
+    // Until then, sorting must not take the Tab stop away from the first row.
+    const latest = hasBeenFocused.current ? find('[tabindex="0"]') : undefined;
     const inPlace = () => controlAt(column, rows.slice(row)) ?? controlAt(column, rows.slice(0, row).reverse());
-    setTabStop(list, entered ?? find('[tabindex="0"]') ?? inPlace());
+    setTabStop(list, entered ?? latest ?? inPlace());
   }
 
   // No dependency array: any render may have removed the Tab stop.
@@ -43,7 +46,10 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
 
   return {
     ref,
-    onFocus: ({ currentTarget: list, target }) => setTabStop(list, target),
+    onFocus({ currentTarget: list, target }) {
+      hasBeenFocused.current = true;
+      setTabStop(list, target);
+    },
     onBlur({ currentTarget: list, relatedTarget }) {
       if (!list.contains(relatedTarget)) chooseTabStop(list);
     },

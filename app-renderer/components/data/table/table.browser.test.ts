@@ -44,6 +44,13 @@ test('headers sort by mouse and keyboard, and the order outlasts a change of row
   expect(await stage.page.locator('[aria-sort=descending]').textContent()).toBe('name▼');
 });
 
+test('Tab enters a sorted table at its first row', async () => {
+  await showTable({ onRowClick: setState('clicked', true) });
+  await button('name').click();
+  for (const key of ['Tab', 'Tab']) await stage.page.keyboard.press(key);
+  expect(await stage.page.evaluate(() => document.activeElement?.ariaLabel)).toBe('c, item 1, ');
+});
+
 test('the page stays while other state changes, and select-all covers only that page', async () => {
   const source = '{{ state.rows.filter(this.name != state.hidden) }}';
   await showTable({ source, pageSize: 2, selection: { bindTo: 'picked' } }, { picked: ['a'] });
