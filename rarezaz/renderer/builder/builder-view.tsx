@@ -128,7 +128,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
         </ShellBanner>
       )}
       {tab !== 'build' && (
-        <main className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+        <main className="shell-scroller flex min-h-0 flex-1 flex-col">
           {cloud.loggedIn && (
             <WorkspacePanel {...{ tab, appId, draft, loaded, actions, workspace, webBuilderUrl, setRoute }} />
           )}

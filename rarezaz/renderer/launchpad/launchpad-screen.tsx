@@ -55,7 +55,7 @@ export function LauncherScreen({ host, cloud, setCloud, setInstallResult, setRou
       </TitleBar>
       <div className="flex min-h-0 flex-1">
         <Sidebar rows={rows} cloudApps={cloudApps} filter={filter} onFilter={setFilter} actions={actions} />
-        <main className="min-w-0 flex-1 overflow-y-auto [scrollbar-color:hsl(var(--shell-faint))_transparent] [scrollbar-gutter:stable] [scrollbar-width:thin]">
+        <main className="shell-scroller min-w-0 flex-1">
           <div className="@container mx-auto flex min-h-full max-w-[880px] flex-col px-7 pb-5">
             {/* Sticky, because the failed action may be far down the list. */}
             <div className="sticky top-0 z-20 flex flex-col gap-2 bg-shell-bg pt-4 pb-2 empty:hidden">
