@@ -27,7 +27,10 @@ test('the browser makes no network requests of its own', async () => {
   await delay(3000);
   await host.close();
 
-  const { constants, events } = JSON.parse(readFileSync(log, 'utf8')) as NetworkLog;
+  const text = readFileSync(log, 'utf8');
+  // On an overloaded machine the browser is killed before it has ended the log, which has one event on each line.
+  const json = /\n\}\s*$/.test(text) ? text : `${text.slice(0, text.lastIndexOf('\n')).replace(/,$/, '')}]}`;
+  const { constants, events } = JSON.parse(json) as NetworkLog;
   rmSync(folder, { recursive: true });
   const isA = (event: NetworkEvent, type: string): boolean => event.type === constants.logEventTypes[type];
   const requested = events.flatMap(event => (isA(event, 'URL_REQUEST_START_JOB') && event.params?.url) || []);

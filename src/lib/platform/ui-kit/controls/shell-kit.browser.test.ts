@@ -94,6 +94,7 @@ test('Enter does what a dialog asks for, unless it is dangerous or the key is st
   expect(await focused()).toBe('OK');
   await opened.page.keyboard.up('Enter');
   await press('Escape');
+  await expect.poll(seen).toEqual([true, false, false]);
 });
 
 test('a button that its own click disables keeps the focus until the user moves on', async () => {
