@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { eq, sql } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { activeDb, db } from '#infra/db/db.ts';
 import { apps, appVersions, collections, envSpecs, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
-import { ensureCollectionTable } from './collections/store.ts';
+import { ensureCollection } from './collections/registry.ts';
+import { getRowDb } from './collections/row-db.ts';
+import { collectionTable, ensureCollectionTable } from './collections/store.ts';
 import { deleteApp } from './delete-app.ts';
 
 const at = new Date(0);
@@ -60,6 +62,24 @@ test('deleting an app removes all its data and nothing else', async () => {
   expect(tables()).toEqual([]);
   expect(objects()).toEqual([]);
   await deleteApp('app');
+});
+
+test('deleting an app drops its waiting queries', async () => {
+  const { folder, close } = data;
+  onTestFinished(close);
+  data = openPlatformData(join(folder, 'data.db'));
+  await addUser('owner');
+  await addApp('app', 'owner');
+  const { id } = await ensureCollection({ tenantId: 'owner', appId: 'app' }, 'large');
+  const table = collectionTable(id);
+  data.sqlite.exec(`INSERT INTO ${table} (id, data, created_at, updated_at)
+    SELECT key, '{}', 0, 0 FROM json_each('[${Array(3000).fill(0)}]')`);
+  const rowDb = await getRowDb('app', id);
+  const slow = sql.raw(`SELECT count(*) AS n FROM ${table} AS a, ${table} AS b`);
+  const queries = Promise.allSettled(Array.from({ length: 10 }, () => rowDb.all(slow)));
+  await deleteApp('app');
+  expect(tables()).toEqual([]);
+  expect((await queries).at(-1)).toMatchObject({ status: 'rejected', reason: { code: 'app_removed' } });
 });
 
 test('cleanup failures after the app row is deleted are only logged', async () => {

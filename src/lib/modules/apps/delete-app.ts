@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { apps, appVersions, collections, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
-import { getRowDb } from './collections/row-db.ts';
+import { dropQueries, getRowDb } from './collections/row-db.ts';
 import { dropCollectionTable } from './collections/store.ts';
 
 /**
@@ -22,6 +22,7 @@ export async function deleteApp(appId: string): Promise<void> {
     handle.delete(apps).where(eq(apps.id, appId)),
   ]);
 
+  await warnOnFailure('drop queries', () => dropQueries(appId));
   for (const { id } of owned)
     await warnOnFailure(`drop collection table ${id}`, async () => dropCollectionTable(await getRowDb(appId, id), id));
   const store = getPrivateObjectStore();

@@ -28,6 +28,7 @@ export class QueryThread {
   readonly #queries = new TaskQueue();
   #worker: Worker | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
+  #isClosed = false;
 
   constructor(database: DbSharing) {
     this.#database = database;
@@ -58,6 +59,11 @@ export class QueryThread {
     });
   }
 
+  /** Called when the app is removed. Queries that haven't started yet fail. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
   #write(write: SQL): Promise<number> {
     // Others can write until the thread is free for it.
     return this.#queries.run(() => this.#database.runWrite(async () => (await this.#send('changes', write)) as number));
@@ -68,6 +74,7 @@ export class QueryThread {
   }
 
   async #send(result: keyof ThreadResults, query: SQL, select: readonly string[] = []): Promise<unknown> {
+    if (this.#isClosed) throw new ExpectedError('This app has been removed.', 'app_removed');
     clearTimeout(this.#idleTimer);
     this.#worker ??= this.#start();
     const worker = this.#worker;
@@ -81,7 +88,7 @@ export class QueryThread {
       return value;
     } finally {
       worker.unref();
-      this.#idleTimer = setTimeout(() => this.#endIfIdle(), IDLE_MS).unref();
+      this.#endWhenIdle();
       // A result that is already there would be delivered in the same turn of the event loop, and hold up other apps.
       await nextTurn();
     }
@@ -93,9 +100,10 @@ export class QueryThread {
     return new Worker(program, { workerData: this.#database.file }).on('error', () => this.#end());
   }
 
-  /** A change whose rows have been found may still wait for its turn to write. */
-  #endIfIdle(): void {
-    if (this.#writes.isIdle) this.#end();
+  #endWhenIdle(): void {
+    // A change whose rows have been found may still wait for its turn to write.
+    const onTimeout = () => (this.#writes.isIdle ? this.#end() : this.#endWhenIdle());
+    this.#idleTimer = setTimeout(onTimeout, IDLE_MS).unref();
   }
 
   #end(): void {

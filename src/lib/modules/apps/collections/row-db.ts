@@ -23,6 +23,13 @@ export async function getRowDb(appId: string, collectionId: string): Promise<Row
   return ofApps.getOrInsertComputed(appId, () => new QueryThread(sharing));
 }
 
+/** Drops the waiting queries of an app that is being removed. Its next one gets a new thread. */
+export async function dropQueries(appId: string): Promise<void> {
+  const ofApps = threads.get(await getCollectionDb(appId));
+  ofApps?.get(appId)?.close();
+  ofApps?.delete(appId);
+}
+
 /** The last row's id is at least the number of rows. Finding it and the rows' sizes takes no reading of their data. */
 async function isLarge(collections: Db, collectionId: string): Promise<boolean> {
   const table = collectionTable(collectionId);
