@@ -123,8 +123,8 @@ interface Endpoint<Args extends readonly unknown[], Reply> {
   /** Returning undefined skips the request and gives the `signedOut` result. */
   readonly request: (...args: Args) => CloudRequest | undefined;
   /**
-   * "refuse" fails the call when signed out. A function gives its result instead, and at once, even if the token of an
-   * earlier run has yet to be read. If absent, the request is sent anyway.
+   * What happens when signed out: "refuse" fails the call, and a function replaces its result, without waiting until the
+   * stored token has been read. If absent, the request is sent anyway.
    */
   readonly signedOut?: 'refuse' | (() => Reply);
   /** Reads the JSON body of a successful reply. If absent, the body is ignored. */

@@ -121,7 +121,7 @@ async function* stream(
   if (signedOut) await connection.requireSignIn();
   const { path, ...init } = request(input);
   const headers = { 'Content-Type': 'application/json' };
-  // A long turn may send any amount in all; each event has a limit of its own.
+  // The length of each event is limited, not that of the whole stream.
   const watch = canResume && watchConnection();
   const signals = [signal, watch?.lost].filter(each => each !== undefined);
   try {

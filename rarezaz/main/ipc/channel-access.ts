@@ -89,7 +89,7 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
   'updater.moveToApplications': hostScreen,
 };
 
-/** Whether the page may make this call. Answers at once unless it has to look up a session's app. */
+/** Whether the page may make this call. Synchronous unless it has to look up a session's app. */
 export function mayCall<Channel extends HostChannel>(
   { access, sessions, streams }: Pick<HostContext, 'access' | 'sessions' | 'streams'>,
   page: ShellPage,

@@ -3,7 +3,7 @@ import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import { RouteError } from '../errors.ts';
 
-/** Far more than a document that doesn't repeat itself ever needs. */
+/** Only a document that calls operations in a loop reaches this. */
 const MAX_PENDING = 100;
 const MAX_DATA_CALLS = 4;
 
@@ -13,7 +13,7 @@ const MAX_DATA_CALLS = 4;
  */
 export class PageOperations {
   readonly #pending = new WeakMap<ShellPage, number>();
-  /** Only these can all have large results at once. Others may wait long for a person or a service. */
+  /** Limited further, because their results may be large. Other calls may wait long for the user or a service. */
   readonly #dataCalls = new KeyedQueue<ShellPage>(MAX_DATA_CALLS);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
@@ -26,7 +26,7 @@ export class PageOperations {
     try {
       if (!name.startsWith('platform.db.')) return await operation();
       return await this.#dataCalls.run(page, async () => {
-        // Other pages' calls come in between.
+        // Let other pages' calls run in between.
         await nextTurn();
         await page.hasCaughtUp();
         return operation();

@@ -8,7 +8,7 @@ interface Runner {
 }
 
 /**
- * Gives each app a runner process of its own, so that its loops, leftover timers and crashes cost no other app anything.
+ * Gives each app a runner process of its own, so that its loops, leftover timers and crashes don't affect other apps.
  * The process ends with the app's last window. Agents and the Builder's preview run operations without a window, so
  * then it ends when nothing has run for a while.
  */

@@ -47,7 +47,7 @@ function isMissing(folder: string): boolean {
   return existsSync(records) && readdirSync(records).some(name => name.endsWith('.json'));
 }
 
-/** Returns when the host may open the data, which is new if the user wanted that. Ends the host otherwise. */
+/** Resolves once the data may be opened. Moves it aside if the user wants to start anew, and exits if they quit. */
 async function askUser(shell: DesktopShell, folder: string, loss: Loss): Promise<void> {
   // Imported lazily: other starts don't need the message catalogs this early.
   const { hostLocale, makeT } = await import('../i18n.ts');

@@ -15,10 +15,10 @@ interface ShownApp {
 export class PageAccess {
   /** Outlives the window's entry in `AppWindows`: a closing window must not pass for the launchpad. */
   readonly #appWindows = new WeakMap<ShellPage, ShownApp>();
-  /** By document id, for the launchpad: only a new page gets rid of what an app may have left in the old one. */
+  /** By document id, for the launchpad's window: only a reload removes the scripts that an app may have left there. */
   readonly #shown = new Map<string, ShownApp>();
 
-  /** Gives a new window to an app for good. */
+  /** Binds a new window to an app permanently. */
   assign(page: ShellPage, appId: string): void {
     this.#appWindows.set(page, { appId, screen: 'app' });
   }

@@ -45,8 +45,8 @@ const RELOAD_INTERVAL_MS = 60_000;
 const OPEN_TIMEOUT_MS = 20_000;
 /** A window that waits for its page's title or first paint is shown after this time anyway. */
 const SHOW_TIMEOUT_MS = 5000;
-const MAX_LAST_WORDS = 1000;
-const LAST_WORDS_TIMEOUT_MS = 1000;
+const MAX_STDERR_LENGTH = 1000;
+const STDERR_TIMEOUT_MS = 1000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
 
@@ -67,7 +67,7 @@ export class Browser implements WindowHost {
   readonly #lastReloadAt = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
   /** The end of what the browser wrote to its standard error. */
-  #lastWords = '';
+  #stderrTail = '';
   #onLastPageClosed = (): void => {};
 
   /** Every page and out-of-process iframe, by session id. */
@@ -91,7 +91,7 @@ export class Browser implements WindowHost {
       : import('../x11/frames.ts').then(({ X11Frames }) => X11Frames.connect());
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
     this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      this.#lastWords = (this.#lastWords + text).slice(-MAX_LAST_WORDS);
+      this.#stderrTail = (this.#stderrTail + text).slice(-MAX_STDERR_LENGTH);
     });
     this.#exited = new Promise(resolve => {
       this.#process.once('exit', () => resolve());
@@ -104,20 +104,15 @@ export class Browser implements WindowHost {
     });
   }
 
-  /** Resolves once windows can be opened. Rejects with the browser's own words if it ends before. */
+  /** Resolves once windows can be opened. If the browser ends before, rejects with what it wrote to its standard error. */
   async ready(): Promise<void> {
     try {
       await this.#setUp();
     } catch (cause) {
       // A helper process of the browser may keep the stream open.
       const { stderr } = this.#process;
-      if (stderr)
-        await withTimeout(
-          LAST_WORDS_TIMEOUT_MS,
-          finished(stderr).catch(() => {}),
-          undefined,
-        );
-      throw new Error(this.#lastWords.trim() || (cause as Error).message, { cause });
+      if (stderr) await withTimeout(STDERR_TIMEOUT_MS, finished(stderr), undefined).catch(() => {});
+      throw new Error(this.#stderrTail.trim() || (cause as Error).message, { cause });
     }
   }
 

@@ -50,7 +50,7 @@ export function createLocalSqliteDb(path: string): LocalDb {
         sqlite.exec('PRAGMA synchronous = FULL');
       }
     });
-    // It waits for another connection's write. Its caller shouldn't, and closing the database drops it.
+    // Not awaited: it may have to wait for another connection's write. Closing the database drops it.
     written?.catch(error => sqlite.isOpen && console.error('[db] an unflushed write failed:', error));
   };
   const sharing = path === ':memory:' ? undefined : { file: path, runWrite: turns.runElsewhere.bind(turns) };

@@ -13,10 +13,10 @@ export class WriteTurns {
   #isWriting = false;
 
   run<T>(write: () => T): T | Promise<T> {
-    // `#isWriting`: a statement of the transaction that is running.
+    // While `#isWriting`, this is a statement of the running transaction.
     if (this.#queue.isIdle || this.#isWriting) return this.#start(write);
     return this.#queue.run(async () => {
-      // Many may have waited. Don't run them all in one turn of the event loop.
+      // Many writes may have waited. Don't run them all in one turn of the event loop.
       await nextTurn();
       return this.#start(write);
     });

@@ -20,7 +20,7 @@ export interface ThreadReply {
   readonly error?: { readonly message: string; readonly errcode: unknown; readonly expectedCode?: string | undefined };
 }
 
-/** What a query can be answered with. */
+/** The kinds of results. */
 export interface ThreadResults {
   readonly rows: readonly unknown[];
   /** The number of changed rows. */
@@ -43,7 +43,7 @@ const RESULTS: { readonly [Name in keyof ThreadResults]: Read<ThreadResults[Name
 
 const listOf = (texts: readonly string[]) => `[${texts.join()}]`;
 
-/** The host and the page that asked each hold a whole result. */
+/** The host and the page each hold the whole result in memory. */
 const MAX_RESULT_LENGTH = 64 * 1024 * 1024;
 
 /** Takes the rows one by one, so that a result that is too long is refused before it fills the memory. */

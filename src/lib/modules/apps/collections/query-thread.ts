@@ -65,7 +65,7 @@ export class QueryThread {
   }
 
   #write(write: SQL): Promise<number> {
-    // Others can write until the thread is free for it.
+    // Queued for the thread first, so that others can write until it is free.
     return this.#queries.run(() => this.#database.runWrite(async () => (await this.#send('changes', write)) as number));
   }
 
@@ -89,14 +89,14 @@ export class QueryThread {
     } finally {
       worker.unref();
       this.#endWhenIdle();
-      // A result that is already there would be delivered in the same turn of the event loop, and hold up other apps.
+      // Let other apps' calls run before the next result is delivered.
       await nextTurn();
     }
   }
 
   #start(): Worker {
     const program = join(import.meta.dirname, BUILD ? BUNDLED_QUERY_THREAD_FILE : 'query-thread-program.ts');
-    // Out of memory, for example.
+    // The thread may run out of memory.
     return new Worker(program, { workerData: this.#database.file }).on('error', () => this.#end());
   }
 
