@@ -1,10 +1,12 @@
 import { type ReactNode, useContext } from 'react';
+import { useTranslations } from 'use-intl';
 import { languageDisplayName, useAppLocale } from '#app-renderer/context/app-locale.ts';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { ChooseLocaleContext } from '#app-renderer/context/locale-choice.ts';
 
 export function LanguageSwitcherComponent({ node }: ComponentRendererProps<'LanguageSwitcher'>): ReactNode {
   const { mode, supportedLocales, locale: current = supportedLocales[0] } = useAppLocale();
+  const t = useTranslations('runtime');
   const choose = useContext(ChooseLocaleContext);
   if (mode !== 'auto' || supportedLocales.length === 0) return null;
   if (node.variant === 'buttons') {
@@ -27,7 +29,7 @@ export function LanguageSwitcherComponent({ node }: ComponentRendererProps<'Lang
   }
   return (
     <select
-      aria-label="Language"
+      aria-label={t('language')}
       value={current}
       onChange={event => choose(event.target.value)}
       className="kivo-language-select h-8 max-w-full rounded-md border border-input bg-background px-2 text-foreground text-sm"

@@ -22,7 +22,7 @@ export function ModalComponent(props: ComponentRendererProps<'Modal'>): ReactNod
 function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRendererProps<'Modal'>): ReactNode {
   const { size = 'md', onClose, children } = node;
   const title = interpolate(node.title);
-  const t = useTranslations('runtime.modal');
+  const t = useTranslations();
   const { mode } = useRuntime();
   const { locale } = usePageScope();
   const id = useId();
@@ -44,7 +44,7 @@ function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRender
           {onClose && (
             <button
               type="button"
-              aria-label="Close"
+              aria-label={t('common.close')}
               onClick={close}
               className="kivo-modal-close -mr-2 ml-auto size-7 shrink-0 rounded-md text-muted-foreground text-xl leading-none hover:bg-muted hover:text-foreground"
             >
@@ -63,7 +63,7 @@ function OpenModal({ node, dispatch, interpolate, renderChild }: ComponentRender
     <div
       role="dialog"
       aria-modal="true"
-      aria-label={title || t('untitled')}
+      aria-label={title || t('runtime.modal.untitled')}
       lang={locale}
       className="@container fixed inset-0 z-50 flex items-center justify-center p-4"
     >

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { AppLink } from '#app-renderer/widgets/app-link.tsx';
 import { useCanViewPage } from '#platform/runtime/react/runtime-hooks.ts';
@@ -8,6 +9,7 @@ const isAbsoluteHttpHref = (to: string): boolean => /^(https?:)?\/\//i.test(to);
 
 export function BreadcrumbComponent({ node, dispatch, interpolate }: ComponentRendererProps<'Breadcrumb'>): ReactNode {
   const canView = useCanViewPage();
+  const t = useTranslations('runtime');
   const crumb = (label: string, to: string, isLast: boolean) => {
     if (isLast) {
       return (
@@ -30,7 +32,7 @@ export function BreadcrumbComponent({ node, dispatch, interpolate }: ComponentRe
     );
   };
   return (
-    <nav aria-label="Breadcrumb">
+    <nav aria-label={t('breadcrumb')}>
       <ol className="flex flex-wrap gap-x-2 gap-y-1 text-muted-foreground text-sm">
         {node.items.map(({ label, to }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the items are fixed by the document

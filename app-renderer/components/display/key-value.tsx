@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { formatFieldValue, readableName } from '#app-renderer/values/format-field-value.ts';
 import { isPlainRecord, ownField } from '#base/records.ts';
@@ -8,9 +9,10 @@ import { interpolate } from '#platform/dsl/expression/templates.ts';
 const BOX = 'rounded-lg border border-border';
 
 export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'KeyValue'>): ReactNode {
+  const t = useTranslations('runtime');
   const record = interpolate(node.source, evalCtx);
   if (!isPlainRecord(record))
-    return <p className={`${BOX} appear-late px-4 py-3 text-muted-foreground text-sm`}>No record</p>;
+    return <p className={`${BOX} appear-late px-4 py-3 text-muted-foreground text-sm`}>{t('noRecord')}</p>;
   const vertical = node.layout === 'vertical';
   const allFields = () =>
     Object.keys(record)

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useRef, useState } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { MarkdownText } from '#app-renderer/markdown/markdown-text.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
@@ -7,20 +8,19 @@ import { INPUT_VALUES, useInput } from './input-values.ts';
 import { prefixLine, type Selected, type TextEdit, wrapSelection } from './markdown-edits.ts';
 import { WritingArea } from './writing-area.tsx';
 
-const TOOLS: readonly { glyph: string; title: string; edit: (selected: Selected) => TextEdit }[] = [
-  { glyph: 'B', title: 'Bold', edit: selected => wrapSelection(selected, '**') },
-  { glyph: 'I', title: 'Italic', edit: selected => wrapSelection(selected, '*') },
-  { glyph: '•', title: 'List item', edit: selected => prefixLine(selected, '- ') },
-  { glyph: 'H', title: 'Heading', edit: selected => prefixLine(selected, '## ') },
-  { glyph: '‹›', title: 'Code', edit: selected => wrapSelection(selected, '`') },
-];
-
-const MODES = { write: 'Write', preview: 'Preview' };
+const TOOLS = [
+  { glyph: 'B', title: 'bold', edit: selected => wrapSelection(selected, '**') },
+  { glyph: 'I', title: 'italic', edit: selected => wrapSelection(selected, '*') },
+  { glyph: '•', title: 'listItem', edit: selected => prefixLine(selected, '- ') },
+  { glyph: 'H', title: 'heading', edit: selected => prefixLine(selected, '## ') },
+  { glyph: '‹›', title: 'code', edit: selected => wrapSelection(selected, '`') },
+] as const satisfies readonly { glyph: string; title: string; edit: (selected: Selected) => TextEdit }[];
 
 export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextEditor'>): ReactNode {
   const { label, placeholder, rows = 6 } = props.node;
+  const t = useTranslations('runtime.richText');
   const [text, change] = useInput(props, INPUT_VALUES.RichTextEditor);
-  const [mode, setMode] = useState<keyof typeof MODES>('write');
+  const [mode, setMode] = useState<'write' | 'preview'>('write');
   const area = useRef<HTMLTextAreaElement>(null);
   const id = useId();
 
@@ -51,8 +51,8 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
               <button
                 key={title}
                 type="button"
-                title={title}
-                aria-label={title}
+                title={t(title)}
+                aria-label={t(title)}
                 // Keep the focus and the selection in the textarea.
                 onMouseDown={event => event.preventDefault()}
                 onClick={() => apply(edit)}
@@ -62,7 +62,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
               </button>
             ))}
           </div>
-          <SmallTabs tabs={MODES} chosen={mode} onChoose={setMode} />
+          <SmallTabs tabs={{ write: t('write'), preview: t('preview') }} chosen={mode} onChoose={setMode} />
         </div>
         {mode === 'write' ? (
           <WritingArea
@@ -77,7 +77,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           />
         ) : (
           <div className="min-h-24 px-3 py-2 text-foreground text-sm">
-            {text ? <MarkdownText text={text} /> : <p className="text-muted-foreground">Nothing to preview</p>}
+            {text ? <MarkdownText text={text} /> : <p className="text-muted-foreground">{t('empty')}</p>}
           </div>
         )}
       </div>
