@@ -16,6 +16,14 @@ test('a page that calls without end is refused in time, and other pages come in 
   expect(await operations.run(flooder, 'platform.db.query', async () => 'served again')).toBe('served again');
 });
 
+test('a page that has loaded again does not wait for its earlier calls', async () => {
+  const operations = new PageOperations();
+  const page = new RecordingPage();
+  for (let call = 0; call < 100; call++) void operations.run(page, 'platform.db.query', () => new Promise(() => {}));
+  page.documentId = 'reloaded';
+  expect(await operations.run(page, 'platform.db.query', async () => 'served')).toBe('served');
+});
+
 test('an operation waits until its page has taken earlier replies', async () => {
   const page = new RecordingPage();
   const { promise, resolve } = Promise.withResolvers<void>();

@@ -12,27 +12,31 @@ const MAX_DATA_CALLS = 4;
  * not exhaust the host's memory or hold up other pages.
  */
 export class PageOperations {
-  readonly #pending = new WeakMap<ShellPage, number>();
+  /** By document id: a page that has loaded again needn't wait for its earlier calls. */
+  readonly #pending = new Map<string, number>();
   /** Limited further, because their results may be large. Other calls may wait long for the user or a service. */
-  readonly #dataCalls = new KeyedQueue<ShellPage>(MAX_DATA_CALLS);
+  readonly #dataCalls = new KeyedQueue(MAX_DATA_CALLS);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
-    const pending = this.#pending.get(page) ?? 0;
+    const { documentId } = page;
+    const pending = this.#pending.get(documentId) ?? 0;
     if (pending >= MAX_PENDING) {
       const message = 'Too many operations of this page are still running. Run them less often, or ask for fewer rows.';
       throw new RouteError(message, 429, 'too_many_calls');
     }
-    this.#pending.set(page, pending + 1);
+    this.#pending.set(documentId, pending + 1);
     try {
       if (!name.startsWith('platform.db.')) return await operation();
-      return await this.#dataCalls.run(page, async () => {
+      return await this.#dataCalls.run(documentId, async () => {
         // Let other pages' calls run in between.
         await nextTurn();
         await page.hasCaughtUp();
         return operation();
       });
     } finally {
-      this.#pending.set(page, (this.#pending.get(page) ?? 1) - 1);
+      const left = (this.#pending.get(documentId) ?? 1) - 1;
+      if (left > 0) this.#pending.set(documentId, left);
+      else this.#pending.delete(documentId);
     }
   }
 }
