@@ -1,5 +1,5 @@
 import { type SQL, sql } from 'drizzle-orm';
-import { collectMessage } from '#infra/errors.ts';
+import { collectMessage, isExpectedError } from '#infra/errors.ts';
 import {
   ensureCompositeIndex,
   isIndexableField,
@@ -100,6 +100,8 @@ export async function ensureQueryIndex(
     if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
       ensuredQueryIndexes.add(key);
   } catch (error) {
+    // The app has been removed in the meantime, and its query will say so.
+    if (isExpectedError(error)) return;
     console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
   }
 }
