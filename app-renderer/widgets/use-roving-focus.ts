@@ -33,7 +33,7 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
     const { row, column } = place.current;
     const rows = [...list.children];
     const entered = entry && !list.contains(document.activeElement) ? find(entry) : undefined;
-    // Until then, sorting must not take the Tab stop away from the first row.
+    // Before that, the Tab stop must stay on the first row, even if sorting moves the row that had it.
     const latest = hasBeenFocused.current ? find('[tabindex="0"]') : undefined;
     const inPlace = () => controlAt(column, rows.slice(row)) ?? controlAt(column, rows.slice(0, row).reverse());
     setTabStop(list, entered ?? latest ?? inPlace());
