@@ -11,6 +11,8 @@ test('a change that waits long for other writes still knows which rows to change
   const file = join(folder, 'data.db');
   const { sqlite, close } = createLocalSqliteDb(file);
   onTestFinished(() => {
+    // Ends the thread.
+    vi.runAllTimers();
     vi.useRealTimers();
     close();
     rmSync(folder, { recursive: true });
