@@ -69,8 +69,8 @@ test('the switcher shows a name that an operation returns, or that the host repo
   await button('Save').click();
   await button('Rome').click();
   await emit('session:named', { sessionId: 'Second', name: 'Oslo' });
-  const names = () => opened.page.getByRole('list', { name: 'Sessions' }).getByRole('listitem').allTextContents();
-  await expect.poll(names).toEqual(['Rome', 'Oslo']);
+  const names = () => opened.page.getByRole('menuitem').allInnerTexts();
+  await expect.poll(names).toEqual(['New session', 'Rome', '', '', 'Oslo', '', '']);
   await opened.page.keyboard.press('Escape');
   await button('Back').click();
 });
@@ -89,17 +89,21 @@ test('a late sign-in fetches the chats that were missing when the app was opened
   await button('Back').click();
 });
 
-test('the session list keeps keyboard focus after a session is deleted', async () => {
+test('the arrow keys reach every session and its buttons, also after one is deleted', async () => {
   const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
   await openApp('notes', spec, ['First', 'Second']);
-  await button('First').click();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await opened.page.keyboard.press(key);
+  };
+  const item = (name: string) => opened.page.getByRole('menuitem', { name, exact: true });
+  await button('First').press('Enter');
   await answer('apps.open', openedApp('notes', spec));
-  await button('Delete').last().focus();
-  for (const key of ['Enter', 'Tab', 'Enter']) await opened.page.keyboard.press(key);
-  await button('Second').waitFor({ state: 'detached' });
-  await button('New session').waitFor();
-  await opened.page.keyboard.press('Escape');
-  await button('New session').waitFor({ state: 'detached' });
+  await press('ArrowUp', 'ArrowRight', 'ArrowRight', 'Enter');
+  await opened.page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await item('Second').waitFor({ state: 'detached' });
+  await expect.poll(() => item('Delete').evaluate(each => each === document.activeElement)).toBe(true);
+  await press('Escape');
+  await item('New session').waitFor({ state: 'detached' });
   await button('Back').click();
 });
 

@@ -31,21 +31,20 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   });
   const switcher = launcher.getByTitle('Sessions');
   const shows = (name: string) => expect.poll(() => switcher.textContent()).toContain(name);
-  const newest = launcher.getByRole('list', { name: 'Sessions' }).getByRole('listitem').first();
   const rename = async (name: string) => {
-    await newest.getByRole('button', { name: 'Rename' }).click();
+    await launcher.getByRole('menuitem', { name: 'Rename' }).first().click();
     await launcher.getByRole('textbox', { name: 'Session name:' }).fill(` ${name} `);
     await launcher.keyboard.press('Enter');
     await shows(name);
   };
   const remove = async () => {
-    await newest.getByRole('button', { name: 'Delete' }).click();
+    await launcher.getByRole('menuitem', { name: 'Delete' }).first().click();
     await launcher.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   };
 
   await switcher.click();
   await rename('Winter');
-  await button(launcher, 'New session').click();
+  await launcher.getByRole('menuitem', { name: 'New session' }).click();
   await shows('Invoice book');
   await switcher.click();
   await rename('Spring');
@@ -86,7 +85,7 @@ test("an app's data and state survive killing the host", async () => {
   const firstSession = sessionOf(app);
   const oldView = await app.getByRole('main').elementHandle();
   await app.getByTitle('Sessions').click();
-  await button(app, 'New session').click();
+  await app.getByRole('menuitem', { name: 'New session' }).click();
   // The URL changes before the old session leaves the screen.
   await oldView?.waitForElementState('hidden');
   expect(sessionOf(app)).not.toBe(firstSession);

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { moveByKey } from '#platform/ui-kit/move-by-key.ts';
 import type { PopupMenuEntry } from '#rarezaz/shared/integration-model.ts';
 
 export interface MenuOrigin {
@@ -57,7 +58,11 @@ export function InPageMenu({ origin, entries, onPick, onClose }: InPageMenuProps
       ref={ref}
       role="menu"
       tabIndex={-1}
-      onKeyDown={moveFocus}
+      onKeyDown={event => {
+        // Keys in the menu are not for the app's key bindings.
+        event.stopPropagation();
+        moveByKey(event);
+      }}
       // React bubbles a portal's events to the components around it, such as a clickable row.
       onClick={event => event.stopPropagation()}
       onContextMenu={event => event.preventDefault()}
@@ -73,6 +78,7 @@ export function InPageMenu({ origin, entries, onPick, onClose }: InPageMenuProps
             key={index}
             type="button"
             role="menuitem"
+            tabIndex={-1}
             disabled={entry.enabled === false}
             onClick={() => {
               onClose();
@@ -106,15 +112,4 @@ function place(menu: HTMLElement, { x, y }: MenuOrigin): void {
   const inside = (at: number, size: number, limit: number) => (at + size > limit ? limit - size - EDGE_MARGIN_PX : at);
   menu.style.left = `${inside(x, width, window.innerWidth) - left}px`;
   menu.style.top = `${inside(y, height, window.innerHeight) - top}px`;
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  // Keys in the menu are not for the app's key bindings.
-  event.stopPropagation();
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')];
-  const at = items.indexOf(event.target as HTMLElement);
-  const to = { ArrowDown: (at + 1) % items.length, ArrowUp: Math.max(at, 0) - 1, Home: 0, End: -1 }[event.key];
-  if (to === undefined) return;
-  event.preventDefault();
-  items.at(to)?.focus();
 }

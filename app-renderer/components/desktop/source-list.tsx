@@ -5,8 +5,8 @@ import { useBinding } from '#app-renderer/context/use-binding.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
-import { useRovingFocus } from '#app-renderer/widgets/use-roving-focus.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { rowOfItem, rowOfRecord, type SourceListItem, type SourceRow } from './source-rows.ts';
 
@@ -37,7 +37,17 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
   };
 
   return (
-    <div role="listbox" aria-label={node.bindTo} {...roving} className="flex select-none flex-col text-[13px]">
+    <div
+      role="listbox"
+      aria-label={node.bindTo}
+      {...roving}
+      onKeyDown={event => {
+        roving.onKeyDown(event);
+        // The keys that move in the list are not for the app's key bindings.
+        if (event.defaultPrevented) event.stopPropagation();
+      }}
+      className="flex select-none flex-col text-[13px]"
+    >
       <BatchedItems items={rows} spacer="div" pinnedKey={rows.find(({ value }) => value === selected)?.key}>
         {(row, index, position) => (
           <div key={row.key} role="presentation">

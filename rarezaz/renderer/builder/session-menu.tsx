@@ -50,7 +50,8 @@ export function SessionMenu({ appId, sessions: { current, all }, setRoute }: Ses
   const open = ({ id }: BuilderSession) => setRoute(builderRoute(appId, id));
   const items: ShellMenuItem[] = [
     ...all.map(session => ({
-      label: <span className={session === current ? 'font-bold' : ''}>{nameOf(session)}</span>,
+      label: nameOf(session),
+      current: session === current,
       // Routing to the open session could remount the screen and drop its stream and draft text.
       onSelect: () => session !== current && open(session),
     })),

@@ -38,7 +38,7 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
   const [hasWindowShell, setHasWindowShell] = useState(true);
   const pickerPlace = sessionPickerPlace(mode, { isStandalone, hasWindowShell });
   const picker = { appId, current: session, sessions, onOpen: openSession, onChanged: reload };
-  const toolbarLeading = pickerPlace === 'app-toolbar' && <SessionSwitcher {...picker} align="left" />;
+  const toolbarLeading = pickerPlace === 'app-toolbar' && <SessionSwitcher {...picker} align="start" />;
   const agentChrome = useAgentChrome(app);
   // The same for all pages: a page would remount if its frame appeared after it.
   const hasHostChrome =

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
+import { RowButton } from '#platform/ui-kit/controls/row-button.tsx';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
-import { RowButton, SCROLLER } from './session-switcher.tsx';
 import { type SessionPickerProps, sessionLabel, useSessionActions } from './use-session-actions.ts';
 
 /** The session list at the top of an app's own sidebar, in the app's theme. */
@@ -24,7 +24,8 @@ export function SessionSidebarList(props: SessionPickerProps): ReactNode {
           <IconGlyph name="plus" size={13} />
         </button>
       </div>
-      <ul className={`max-h-[224px] ${SCROLLER}`}>
+      {/* Padded so that `overflow` doesn't clip the focus ring. */}
+      <ul className="-m-[4px] max-h-[224px] overflow-y-auto p-[4px]">
         {sessions.map(session => {
           const isCurrent = session.id === current.id;
           return (

@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { NoData } from '#app-renderer/widgets/no-data.tsx';
-import { useRovingFocus } from '#app-renderer/widgets/use-roving-focus.ts';
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
+import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { interpolateHexColor } from './color-scale.ts';
 
 type MatrixNode = ComponentRendererProps<'Matrix'>['node'];

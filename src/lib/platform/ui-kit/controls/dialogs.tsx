@@ -92,6 +92,8 @@ function QuestionDialog(question: Question): ReactNode {
         // The Enter that opened the dialog may still be held.
         if (event.repeat && event.key === 'Enter') event.preventDefault();
       }}
+      // A menu that asked the question stays open.
+      onMouseDown={event => event.stopPropagation()}
       onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}
     >
       <form method="dialog" className="flex flex-col gap-4">

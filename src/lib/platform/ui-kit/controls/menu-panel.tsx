@@ -1,5 +1,5 @@
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
-import { ownField } from '#base/records.ts';
+import { type ReactNode, useLayoutEffect } from 'react';
+import { useRovingFocus } from '../hooks/use-roving-focus.ts';
 import { mergeClassNames } from '../merge-class-names.ts';
 
 export interface MenuPanelProps {
@@ -10,24 +10,28 @@ export interface MenuPanelProps {
   readonly children: ReactNode;
 }
 
-/** The popup of a menu. Takes the focus while mounted, then returns it to the opener. */
+/**
+ * The popup of a menu, whose children are its rows. Give each item `tabIndex={-1}`. Takes the focus while mounted, then
+ * returns it to the opener.
+ */
 export function MenuPanel({ width, onClose, className, children }: MenuPanelProps): ReactNode {
-  const menu = useRef<HTMLDivElement>(null);
+  const roving = useRovingFocus<HTMLDivElement>();
+  const menu = roving.ref;
   useLayoutEffect(() => {
     const panel = menu.current;
     const opener = document.activeElement;
     panel?.scrollIntoView({ block: 'nearest' });
-    menuItemsOf(panel)[0]?.focus();
+    panel?.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
     return () => {
       if (panel?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus();
     };
-  }, []);
+  }, [menu]);
   return (
     <div
-      ref={menu}
+      {...roving}
       role="menu"
       tabIndex={-1}
-      onKeyDown={event => moveFocus(event, onClose)}
+      onKeyDown={event => (event.key === 'Tab' ? onClose() : roving.onKeyDown(event))}
       style={{ width }}
       className={mergeClassNames(
         'host-shadow-pop absolute z-50 scroll-my-2 rounded-xl border bg-shell-surface p-1.5 text-[12.5px] text-shell-fg',
@@ -37,25 +41,4 @@ export function MenuPanel({ width, onClose, className, children }: MenuPanelProp
       {children}
     </div>
   );
-}
-
-const menuItemsOf = (menu: HTMLElement | null): readonly HTMLElement[] => [
-  ...(menu?.querySelectorAll<HTMLElement>('[role^=menuitem]:not(:disabled)') ?? []),
-];
-
-/** Arrow keys move the focus and wrap around; Tab closes the menu. */
-function moveFocus(event: KeyboardEvent<HTMLElement>, onClose: () => void): void {
-  if (event.key === 'Tab') onClose();
-  const items = menuItemsOf(event.currentTarget);
-  const at = items.indexOf(document.activeElement as HTMLElement);
-  const targets: Readonly<Record<string, number>> = {
-    ArrowDown: (at + 1) % items.length,
-    ArrowUp: at <= 0 ? -1 : at - 1,
-    Home: 0,
-    End: -1,
-  };
-  const target = ownField(targets, event.key);
-  if (target === undefined) return;
-  event.preventDefault();
-  items.at(target)?.focus();
 }

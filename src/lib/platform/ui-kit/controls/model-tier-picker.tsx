@@ -90,6 +90,7 @@ function TierItem({ row, isChosen, creditBalanceMicro, onPick }: TierItemProps):
       <button
         type="button"
         role="menuitemradio"
+        tabIndex={-1}
         aria-checked={isChosen}
         aria-describedby={tooltipId}
         disabled={state === 'locked'}

@@ -1,8 +1,9 @@
-import { type ReactNode, useCallback, useState } from 'react';
+import { type ComponentProps, type ReactNode, useCallback, useState } from 'react';
 import { useDismissOnOutside } from '../hooks/use-dismiss-on-outside.ts';
 import { IconGlyph } from '../icons/icon-glyph.tsx';
 import { mergeClassNames } from '../merge-class-names.ts';
 import { MenuPanel } from './menu-panel.tsx';
+import { RowButton } from './row-button.tsx';
 
 export type ShellMenuItem =
   { readonly kind: 'separator' } | { readonly kind: 'label'; readonly label: ReactNode } | ShellMenuAction;
@@ -16,6 +17,10 @@ export interface ShellMenuAction {
   readonly checked?: boolean;
   readonly disabled?: boolean;
   readonly tone?: 'danger';
+  /** Marks the one that is open now. */
+  readonly current?: boolean;
+  /** Further actions on what the item stands for. They leave the menu open. */
+  readonly buttons?: readonly Pick<ComponentProps<typeof RowButton>, 'label' | 'icon' | 'onClick'>[];
 }
 
 export interface ShellDropdownMenuProps {
@@ -58,15 +63,18 @@ function MenuEntry({ item, onClose }: { readonly item: ShellMenuItem; readonly o
   if (item.kind === 'separator') return <hr className="my-1.5" />;
   if (item.kind === 'label')
     return <div className="truncate px-2.5 py-1 font-medium text-[11px] text-shell-muted">{item.label}</div>;
-  const { label, icon, onSelect, checked, disabled, tone } = item;
+  const { label, icon, onSelect, checked, disabled, tone, current, buttons } = item;
   const buttonProps = {
     disabled,
+    tabIndex: -1,
+    'aria-current': current || undefined,
     onClick() {
       onClose();
       onSelect();
     },
     className: mergeClassNames(
       'flex w-full items-center gap-2 rounded-lg px-2.5 py-1.5 text-left disabled:opacity-50',
+      current && 'font-semibold',
       tone === 'danger' ? 'text-shell-danger hover:bg-shell-danger/10' : 'hover:bg-shell-subtle',
     ),
   };
@@ -77,13 +85,23 @@ function MenuEntry({ item, onClose }: { readonly item: ShellMenuItem; readonly o
       {checked && <IconGlyph name="check" size={14} />}
     </>
   );
-  return checked === undefined ? (
-    <button type="button" role="menuitem" {...buttonProps}>
-      {content}
-    </button>
-  ) : (
-    <button type="button" role="menuitemradio" aria-checked={checked} {...buttonProps}>
-      {content}
-    </button>
+  const button =
+    checked === undefined ? (
+      <button type="button" role="menuitem" {...buttonProps}>
+        {content}
+      </button>
+    ) : (
+      <button type="button" role="menuitemradio" aria-checked={checked} {...buttonProps}>
+        {content}
+      </button>
+    );
+  if (!buttons) return button;
+  return (
+    <div role="none" className="group flex items-center">
+      {button}
+      {buttons.map(each => (
+        <RowButton key={each.label} role="menuitem" tabIndex={-1} {...each} />
+      ))}
+    </div>
   );
 }

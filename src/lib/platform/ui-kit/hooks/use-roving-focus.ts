@@ -1,4 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
+import { controlAt, controlsIn, moveByKey } from '../move-by-key.ts';
 
 interface RovingFocusProps<List extends HTMLElement> {
   readonly ref: RefObject<List | null>;
@@ -53,50 +54,6 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
     onBlur({ currentTarget: list, relatedTarget }) {
       if (!list.contains(relatedTarget)) chooseTabStop(list);
     },
-    onKeyDown(event) {
-      const { currentTarget: list, target } = event;
-      const next = controlByKey(event.key, [...list.children], target as HTMLElement);
-      if (!next || event.ctrlKey || event.altKey || event.metaKey) return;
-      event.preventDefault();
-      next.focus();
-    },
+    onKeyDown: moveByKey,
   };
 }
-
-function controlByKey(key: string, rows: readonly Element[], from: HTMLElement): HTMLElement | undefined {
-  const row = rows.findIndex(each => each.contains(from));
-  const controls = controlsIn(rows[row]);
-  const column = controls.indexOf(from);
-  if (column < 0) return undefined;
-  switch (key) {
-    case 'ArrowLeft':
-      return controls[column - 1];
-    case 'ArrowRight':
-      return controls[column + 1];
-    case 'ArrowUp':
-      return controlAt(column, rows.slice(0, row).reverse());
-    case 'ArrowDown':
-      return controlAt(column, rows.slice(row + 1));
-    case 'Home':
-      return controlAt(column, rows);
-    case 'End':
-      return controlAt(column, rows.toReversed());
-    default:
-      return undefined;
-  }
-}
-
-/** The control in a column of the first row that has controls: some rows are headings or spacers. */
-function controlAt(column: number, rows: readonly Element[]): HTMLElement | undefined {
-  for (const row of rows) {
-    const controls = controlsIn(row);
-    if (controls.length > 0) return controls[column] ?? controls.at(-1);
-  }
-  return undefined;
-}
-
-/** A row may itself be a control. */
-const controlsIn = (row: Element | undefined): HTMLElement[] =>
-  [row, ...(row?.querySelectorAll('[tabindex]') ?? [])].filter(
-    (each): each is HTMLElement => each instanceof HTMLElement && each.hasAttribute('tabindex'),
-  );
