@@ -3,16 +3,16 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
 import { join, resolve } from 'node:path';
-import { buildPages, hostFlags, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
+import { buildBundles, hostFlags, node, root, setUp, setUpInterfaceFont, setUpTestPrograms } from './setup.js';
 
 const [command, ...rest] = process.argv.slice(2);
 
 const programs = {
-  start: { pages: true, args: [...hostFlags, 'demo-service/start.ts'] },
-  dev: { pages: false, args: [...hostFlags, 'scripts/dev.ts'] },
-  test: { pages: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
-  package: { pages: true, args: ['scripts/package/index.ts'] },
-  bench: { pages: true, args: ['--expose-gc', 'bench/index.ts'] },
+  start: { bundles: true, args: [...hostFlags, 'dist/host.mjs'] },
+  dev: { bundles: false, args: [...hostFlags, 'scripts/dev.ts'] },
+  test: { bundles: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
+  package: { bundles: true, args: ['scripts/package/index.ts'] },
+  bench: { bundles: true, args: ['--expose-gc', 'bench/index.ts'] },
 };
 
 const program = Object.hasOwn(programs, command) ? programs[command] : undefined;
@@ -46,5 +46,5 @@ function resolvePackageFile(argument) {
 }
 
 const checked = program.first ? await runToEnd(program.first.map(name => join(root, name))) : 0;
-if (checked === 0 && program.pages) buildPages(env);
+if (checked === 0 && program.bundles) buildBundles(env);
 process.exitCode = checked || (await runToEnd([...program.args, ...rest.map(resolvePackageFile)]));

@@ -129,19 +129,35 @@ export function setUpTestPrograms() {
   if (missing.length > 0) installDebianPackages([...new Set(missing.map(([, debianPackage]) => debianPackage))]);
 }
 
-/** Everything that can end up in the page bundle. */
-const pageSources = [
-  'app-renderer',
-  'messages',
-  'src/i18n',
-  'src/lib/base',
-  'src/lib/platform',
-  'rarezaz/renderer',
-  'rarezaz/shared',
-  'package-lock.json',
-  'scripts/setup.js',
-  'vite.config.ts',
-];
+/** What `npm start` runs and shows, by its name in `dist`: everything that can end up in it, and the tool that writes it. */
+const bundles = {
+  'host.mjs': {
+    sources: ['demo-service', 'messages', 'rarezaz', 'rolldown.config.ts', 'src'],
+    tool: output => ['rolldown/bin/cli.mjs', '--config', '--file', output],
+  },
+  pages: {
+    sources: [
+      'app-renderer',
+      'messages',
+      'rarezaz/renderer',
+      'rarezaz/shared',
+      'src/i18n',
+      'src/lib/base',
+      'src/lib/platform',
+      'vite.config.ts',
+    ],
+    tool: output => [
+      'vite/bin/vite.js',
+      'build',
+      '--logLevel',
+      'warn',
+      '--outDir',
+      output,
+      '--emptyOutDir',
+      '--bypass-lock',
+    ],
+  },
+};
 
 function newestChange(path) {
   if (/\.test\.tsx?$/.test(path)) return 0;
@@ -150,29 +166,29 @@ function newestChange(path) {
   return Math.max(stat.mtimeMs, ...readdirSync(path).map(name => newestChange(join(path, name))));
 }
 
-const pages = join(root, 'dist', 'pages');
-
-function pagesAreUpToDate() {
-  const built = join(pages, 'index.html');
-  const sources = pageSources.map(name => join(root, name)).filter(existsSync);
+function isUpToDate(built, names) {
+  const sources = ['package-lock.json', 'scripts/setup.js', ...names].map(name => join(root, name)).filter(existsSync);
   return existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange));
 }
 
-/** Bundles the pages of the host's windows, unless the bundle is newer than its sources. */
-export function buildPages(env) {
-  if (pagesAreUpToDate()) return;
-  console.log('Building the pages…');
-  // Build in a temporary folder and rename: a start and a test run may build concurrently while a host serves the
-  // pages.
-  const tempFolder = `${pages}-${process.pid}`;
-  const options = ['--logLevel', 'warn', '--outDir', tempFolder, '--emptyOutDir', '--bypass-lock'];
-  // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.
-  const production = { ...env, NODE_ENV: 'production' };
-  if (!run(node, [join(modules, 'vite', 'bin', 'vite.js'), 'build', ...options], { env: production }))
-    exitWithMessage('The pages could not be built: see the message above.');
-  if (!pagesAreUpToDate()) {
-    rmSync(pages, { recursive: true, force: true });
-    renameSync(tempFolder, pages);
+/** Bundles the host and the pages of its windows, unless a bundle is newer than its sources. */
+export function buildBundles(env) {
+  for (const [name, { sources, tool }] of Object.entries(bundles)) {
+    const built = join(root, 'dist', name);
+    if (isUpToDate(built, sources)) continue;
+    console.log(`Building ${name}…`);
+    // Build under a temporary name: a start and a test run may build concurrently while a host serves the pages.
+    const draft = join(root, 'dist', `${process.pid}-${name}`);
+    const [program, ...args] = tool(draft);
+    // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.
+    const production = { ...env, NODE_ENV: 'production' };
+    const options = { env: production, stdio: ['ignore', 'ignore', 'inherit'] };
+    if (!run(node, [join(modules, program), ...args], options))
+      exitWithMessage(`dist/${name} could not be built: see the message above.`);
+    if (!isUpToDate(built, sources)) {
+      rmSync(built, { recursive: true, force: true });
+      renameSync(draft, built);
+    }
+    rmSync(draft, { recursive: true, force: true });
   }
-  rmSync(tempFolder, { recursive: true, force: true });
 }
