@@ -12,15 +12,14 @@ async function bootstrapRenderer(): Promise<void> {
     container.appendChild(document.createElement('p')).textContent = `${PRODUCT_NAME} bridge unavailable.`;
     return;
   }
-  const screens = import('./render-root.tsx');
-  // Each app window needs this, too.
-  if (bridge.isStandalone()) void import('./run/app-run-view.tsx');
+  const screens = bridge.isStandalone() ? import('./app-window.tsx') : import('./render-root.tsx');
   const fetchHostInfo = () => bridge.invoke('host.info') as Promise<HostInfo>;
   const info = fetchHostInfo();
-  // The first use of `DateTimeFormat` is slow, so it happens while there is nothing else to do.
-  const { timeZone, locale: systemLocale } = Intl.DateTimeFormat().resolvedOptions();
   // The host nearly always chooses the same language, so fetch its texts without waiting for the answer.
+  const { locale: systemLocale } = new Intl.PluralRules().resolvedOptions();
   void localeMessages[pickLocaleFromAcceptLanguage(systemLocale) ?? defaultUiLocale]();
+  // The first use of `DateTimeFormat` is slow, so it happens while there is nothing else to do.
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const host = await info;
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
   // `lang` selects the right CJK glyph variants and the screen reader's voice.
