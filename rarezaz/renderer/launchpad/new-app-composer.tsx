@@ -56,7 +56,9 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
         ref={box}
         rows={2}
         value={text}
-        disabled={!cloud.loggedIn || busy}
+        disabled={!cloud.loggedIn}
+        // Not disabled, which would take the focus away from someone who has to send again.
+        readOnly={busy}
         aria-label={t('heroTitle')}
         placeholder={t(cloud.loggedIn ? 'composer.placeholder' : 'composer.signInFirst')}
         onChange={event => setText(event.target.value)}
