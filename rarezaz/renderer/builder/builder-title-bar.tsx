@@ -68,16 +68,8 @@ export function BuilderTitleBar(props: BuilderTitleBarProps): ReactNode {
         <ShellDropdownMenu
           items={moreItems}
           width={240}
-          trigger={({ open, toggle }) => (
-            <ShellButton
-              variant="ghost"
-              iconOnly
-              aria-label={t('more')}
-              title={t('more')}
-              aria-haspopup="menu"
-              aria-expanded={open}
-              onClick={toggle}
-            >
+          trigger={button => (
+            <ShellButton variant="ghost" iconOnly aria-label={t('more')} title={t('more')} {...button}>
               <Ellipsis size={16} />
             </ShellButton>
           )}

@@ -69,15 +69,8 @@ export function SessionMenu({ appId, sessions: { current, all }, setRoute }: Ses
         align="start"
         width={280}
         className="flex min-w-0"
-        trigger={({ open: isOpen, toggle }) => (
-          <ShellButton
-            variant="ghost"
-            title={t('sessions')}
-            aria-haspopup="menu"
-            aria-expanded={isOpen}
-            onClick={toggle}
-            className="min-w-0 shrink text-shell-fg"
-          >
+        trigger={button => (
+          <ShellButton variant="ghost" title={t('sessions')} {...button} className="min-w-0 shrink text-shell-fg">
             <span className="truncate">{nameOf(current)}</span>
             <IconGlyph name="chevron-down" size={12} className="text-shell-muted" />
           </ShellButton>

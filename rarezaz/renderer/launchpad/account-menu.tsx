@@ -29,13 +29,8 @@ export function AccountMenu({ cloud, setCloud, onError }: AccountMenuProps): Rea
     <ShellDropdownMenu
       width={200}
       className="flex"
-      trigger={({ open, toggle }) => (
-        <ShellButton
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-          className="border-shell-border bg-shell-surface pr-2 pl-0.5"
-        >
+      trigger={button => (
+        <ShellButton {...button} className="border-shell-border bg-shell-surface pr-2 pl-0.5">
           <AppIcon
             name={label}
             imageUrl={user?.avatarUrl}

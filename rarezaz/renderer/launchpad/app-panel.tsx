@@ -112,16 +112,8 @@ function MoreMenu({ row, cloud, platformKey, actions }: AppPanelProps): ReactNod
       // Opens towards the side with room: without "Continue building" or the pill, the button is near the left edge.
       align={canBuild(row, cloud.loggedIn) || installed?.compatible === false ? 'end' : 'start'}
       className="flex"
-      trigger={({ open, toggle }) => (
-        <ShellButton
-          size="xs"
-          iconOnly
-          aria-label={label}
-          title={label}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        >
+      trigger={button => (
+        <ShellButton size="xs" iconOnly aria-label={label} title={label} {...button}>
           <Ellipsis size={13} />
         </ShellButton>
       )}

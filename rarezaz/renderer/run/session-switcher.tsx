@@ -33,26 +33,24 @@ export function SessionSwitcher(props: SessionSwitcherProps): ReactNode {
       align={align}
       width={288}
       className="max-w-[240px] text-shell-fg"
-      trigger={({ open, toggle }) => (
+      trigger={button => (
         <>
           <button
             type="button"
             title={t('history')}
-            aria-haspopup="menu"
-            aria-expanded={open}
-            onClick={toggle}
+            {...button}
             className="flex h-[28px] max-w-full items-center gap-[6px] rounded-full border border-shell-border bg-shell-surface px-[12px] text-[12px] hover:bg-shell-subtle"
           >
             <span className="truncate">{sessionLabel(current)}</span>
             <IconGlyph name="chevron-down" size={12} className="text-shell-muted" />
           </button>
-          {open && (
+          {button['aria-expanded'] && (
             // Takes the presses that the window's drag regions and embedded pages would keep.
             <div
               data-kivo-session-backdrop=""
               aria-hidden="true"
               className="fixed inset-0 z-40 [app-region:no-drag]"
-              onMouseDown={toggle}
+              onMouseDown={button.onClick}
             />
           )}
         </>

@@ -34,11 +34,7 @@ function Controls(): ReactNode {
   return (
     <>
       <ShellDropdownMenu
-        trigger={({ open, toggle }) => (
-          <ShellButton aria-expanded={open} onClick={toggle}>
-            Menu
-          </ShellButton>
-        )}
+        trigger={button => <ShellButton {...button}>Menu</ShellButton>}
         items={[
           { kind: 'label', label: 'Apps' },
           { label: 'First', onSelect: () => seen.push('first') },

@@ -46,14 +46,12 @@ export function ViewAsMenu({ audience, viewAs, onChange }: ViewAsMenuProps): Rea
       items={[entry(''), { kind: 'separator' }, { kind: 'label', label: t('simulateGroup') }, ...choices.map(entry)]}
       align="start"
       width={260}
-      trigger={({ open, toggle }) => (
+      trigger={button => (
         <ShellButton
           size="sm"
           aria-label={`${t('label')}: ${labelOf(viewAs)}`}
-          aria-haspopup="menu"
-          aria-expanded={open}
           title={audience.isWebApp ? t('hint') : desktopHint}
-          onClick={toggle}
+          {...button}
           className={mergeClassNames(
             'flex max-w-48',
             viewAs !== '' && 'border-shell-accent-line bg-shell-accent-soft text-shell-accent-text',

@@ -23,9 +23,15 @@ export interface ShellMenuAction {
   readonly buttons?: readonly Pick<ComponentProps<typeof RowButton>, 'label' | 'icon' | 'onClick'>[];
 }
 
+interface MenuButtonProps {
+  readonly 'aria-haspopup': 'menu';
+  readonly 'aria-expanded': boolean;
+  readonly onClick: () => void;
+}
+
 export interface ShellDropdownMenuProps {
-  /** Renders the control that opens the menu. */
-  readonly trigger: (menu: { readonly open: boolean; readonly toggle: () => void }) => ReactNode;
+  /** Renders the button that opens the menu, with these props. */
+  readonly trigger: (button: MenuButtonProps) => ReactNode;
   readonly items: readonly ShellMenuItem[];
   readonly align?: 'start' | 'end';
   readonly width?: number;
@@ -39,7 +45,7 @@ export function ShellDropdownMenu(props: ShellDropdownMenuProps): ReactNode {
   const wrapper = useDismissOnOutside<HTMLDivElement>(open, close);
   return (
     <div ref={wrapper} className={mergeClassNames('relative [app-region:no-drag]', className)}>
-      {trigger({ open, toggle: () => setOpen(!open) })}
+      {trigger({ 'aria-haspopup': 'menu', 'aria-expanded': open, onClick: () => setOpen(!open) })}
       {open && (
         <MenuPanel
           width={width}
