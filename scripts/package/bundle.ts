@@ -5,12 +5,10 @@ import type { BuildSettings } from '#base/build-settings.ts';
 import { BUNDLED_QUERY_THREAD_FILE } from '#modules/apps/collections/query-thread.ts';
 import { BUNDLED_PARSER_FILE } from '#platform/operations/platform/file/parse-in-worker.ts';
 import { BUNDLED_RUNNER_FILE } from '#rarezaz/runner/runner-program.ts';
+import { EXTERNAL_PACKAGES, NATIVE_PACKAGES } from '../../rolldown.config.ts';
 import { root } from '../setup.js';
 
 export const HOST_FILE = 'host.mjs';
-
-/** They load native code, so they are copied instead of bundled. */
-const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 
 /** The PDF reader looks these up at run time. Without them it reads Chinese and Japanese documents as empty. */
 const PDF_DATA = ['package.json', 'cmaps', 'standard_fonts'].map(name => `pdfjs-dist/${name}`);
@@ -23,8 +21,7 @@ export async function bundleHost(folder: string, settings: BuildSettings): Promi
     build({
       ...common,
       input,
-      // Only rendering PDFs needs the canvas, and the host only extracts their text.
-      external: [...NATIVE_PACKAGES, '@napi-rs/canvas'],
+      external: EXTERNAL_PACKAGES,
       transform: { define: { KIVO_BUILD: JSON.stringify(settings) } },
       output: { dir: folder, entryFileNames, chunkFileNames: '[name]-[hash].mjs', minify: false },
     });

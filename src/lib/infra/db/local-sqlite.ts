@@ -1,4 +1,4 @@
-// The database of the desktop host: one SQLite file, one connection, held by the host process alone.
+// The database of the desktop host: one SQLite file. The host writes through one connection; large collections have more.
 import { existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { Query } from 'drizzle-orm';
