@@ -1,12 +1,12 @@
 import { TaskQueue } from '#base/keyed-queue.ts';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { dockBadgeCount, type RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
+import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, Menu, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppStore } from '../apps/app-store.ts';
 import { inBackground, warnOnFailure } from '../background.ts';
 import type { OpenedWindow } from '../windows/app-windows.ts';
 import { sendEvent } from '../windows/page-events.ts';
-import { bringToFront } from '../windows/windows.ts';
 import { AppGlobalShortcuts, captureWindowShortcuts } from './app-shortcuts.ts';
 import { AppTray } from './app-tray.ts';
 import type { SendCommand } from './command-menu.ts';

@@ -1,6 +1,7 @@
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
+import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
-import { bringToFront, hostBackgroundColor, type LinkRule } from '../windows/windows.ts';
+import { hostBackgroundColor, type LinkRule } from '../windows/windows.ts';
 
 /** Keeps the indicator visible at 0%. */
 const MIN_PROGRESS = 0.01;

@@ -1,12 +1,13 @@
 import { Emitter } from '#base/emitter.ts';
 import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
+import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppSessions } from '../apps/app-sessions.ts';
 import type { AppStore } from '../apps/app-store.ts';
 import type { PageAccess } from './page-access.ts';
 import { navigate } from './page-events.ts';
 import { rememberBounds } from './remember-bounds.ts';
-import { bringToFront, createAppWindow, type LinkRule } from './windows.ts';
+import { createAppWindow, type LinkRule } from './windows.ts';
 
 export interface AppWindowsOptions {
   readonly shell: DesktopShell;

@@ -1,9 +1,10 @@
+import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { BoundsSchema } from '../apps/install-records.ts';
 import { readJsonFile, replaceFile } from '../json-file.ts';
 import { navigate } from './page-events.ts';
 import { rememberBounds } from './remember-bounds.ts';
-import { bringToFront, createMainWindow, type LinkRule } from './windows.ts';
+import { createMainWindow, type LinkRule } from './windows.ts';
 
 /** The single home window, which lists the apps. */
 export class Launchpad {

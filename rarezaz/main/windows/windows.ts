@@ -22,12 +22,6 @@ export const linkRule = (shell: DesktopShell, save: SaveDownload): LinkRule => (
 /** The background of the host's own screens, for windows that have yet to paint. */
 export const hostBackgroundColor = (shell: DesktopShell): string => (shell.isDarkMode ? '#171614' : '#F7F5F2');
 
-export function bringToFront(window: ShellWindow): void {
-  if (window.isMinimized) window.restore();
-  window.show();
-  window.focus();
-}
-
 /** `bounds` are the saved ones. */
 export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: string, bounds?: Bounds): ShellWindow {
   return shell.createWindow({

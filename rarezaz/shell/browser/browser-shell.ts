@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { Emitter } from '#base/emitter.ts';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { withTimeout } from '#base/with-timeout.ts';
+import { bringToFront } from '../bring-to-front.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '../child-process.ts';
 import { DesktopServices } from '../dbus/desktop-services.ts';
 import type {
@@ -171,12 +172,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.#browser = new Browser({ path, profile, isHeadless, language }, this.#urls, {
       call: (window, channel, request) => this.#call(window, channel, request),
       notify: (window, notification) => {
-        const onClick = () => {
-          if (window.isMinimized) window.restore();
-          window.show();
-          window.focus();
-        };
-        void this.notifications?.show({ ...notification, onClick });
+        void this.notifications?.show({ ...notification, onClick: () => bringToFront(window) });
       },
       windowClosed: () => {
         if (this.allWindows.length === 0 && !this.#quitting) this.emit('all-windows-closed');
