@@ -36,7 +36,9 @@ export class KeyedQueue<Key = string> {
   }
 
   async run<T>(key: Key, task: () => Promise<T>): Promise<T> {
-    const queue = this.#queues.getOrInsertComputed(key, () => new TaskQueue(this.#concurrency));
+    // Pages run in browsers without `getOrInsertComputed` too.
+    const queue = this.#queues.get(key) ?? new TaskQueue(this.#concurrency);
+    this.#queues.set(key, queue);
     try {
       return await queue.run(task);
     } finally {

@@ -191,14 +191,13 @@ describe('visibility', () => {
     expect(await clipboard()).toBe(`https://kivo.test/apps/${app.id}`);
 
     await remix().waitFor();
-    await expect.poll(() => remix().isEnabled()).toBe(true);
     const request = stage.failLater('');
     await remix().click();
     expect(await remix().isChecked()).toBe(true);
     request.fail();
     await expect.poll(() => remix().isChecked()).toBe(false);
     await remix().click();
-    await expect.poll(() => remix().isEnabled()).toBe(true);
+    await expect.poll(stored).toMatchObject({ isOpenSource: true });
 
     stage.answerOnce('');
     await stage.button('Private').click();
@@ -208,6 +207,19 @@ describe('visibility', () => {
     await expect.poll(stored).toMatchObject({ visibility: 'private', isOpenSource: false });
     const [remixOn, goPrivate] = [{ isOpenSource: true }, { visibility: 'private', isOpenSource: false }];
     expect(stage.sent('PATCH')).toEqual([{ visibility: 'public' }, remixOn, remixOn, goPrivate, goPrivate]);
+  });
+
+  test('the last of several quick choices wins, even if an earlier one is refused', async () => {
+    await showSettings({ visibility: 'private' });
+    const first = stage.failLater('');
+    await stage.button('Public').click();
+    await first.arrived;
+    for (const choice of ['Private', 'Public', 'Private', 'Public']) await stage.button(choice).click();
+    await remix().click();
+    first.fail();
+    await expect.poll(stored).toMatchObject({ visibility: 'public', isOpenSource: true });
+    expect(await remix().isChecked()).toBe(true);
+    expect(await stage.page.getByRole('alert').allTextContents()).toEqual([]);
   });
 
   test("follows the service's flags", async ({ onTestFinished }) => {

@@ -1,6 +1,5 @@
 import { type ReactNode, useContext, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { patchApp } from '#platform/builder-ui/api/app-api.ts';
 import type { AppEditorProps } from '#platform/builder-ui/api/service-copy.ts';
 import {
@@ -44,19 +43,16 @@ function AccessRows({ app, onPatch }: AppEditorProps): ReactNode {
   const t = useTranslations('console.detail');
   const hasPublicSharing = useContext(PublicSharingContext);
   const offersRemix = useContext(RemixEnabledContext) && hasPublicSharing;
-  const [isBusy, whileBusy] = useBusy();
   const [error, setError] = useState<string | null>(null);
 
   const save = (fields: AppFields) => onPatch(fields, patchApp(app.id, fields));
 
-  function changeVisibility(visibility: AppVisibility): void {
+  async function changeVisibility(visibility: AppVisibility): Promise<void> {
     if (visibility === app.visibility) return;
-    whileBusy(async () => {
-      setError(null);
-      const result = await save(visibility === 'private' ? { visibility, isOpenSource: false } : { visibility });
-      if (result === true) return;
-      setError(t(result === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed'));
-    });
+    setError(null);
+    const result = await save(visibility === 'private' ? { visibility, isOpenSource: false } : { visibility });
+    if (result === true) setError(null);
+    else setError(t(result === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed'));
   }
 
   return (
@@ -87,9 +83,8 @@ function AccessRows({ app, onPatch }: AppEditorProps): ReactNode {
             <SettingsRow label={t('share.allowRemix')} hint={t('share.allowRemixHint')} last>
               <SettingsSwitch
                 on={app.isOpenSource}
-                disabled={isBusy}
                 label={t('share.allowRemix')}
-                onChange={isOpenSource => whileBusy(() => save({ isOpenSource }))}
+                onChange={isOpenSource => save({ isOpenSource })}
               />
             </SettingsRow>
           )}
