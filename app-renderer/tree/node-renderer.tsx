@@ -9,6 +9,7 @@ import { useAppLocale } from '../context/app-locale.ts';
 import type { RendererTools } from '../context/component-props.ts';
 import { PageScopeContext, usePageScope } from '../context/page-scope.ts';
 import { dispatchIn, type RunActions, useRunActions } from '../context/use-action-dispatch.ts';
+import { isFetching } from '../values/data-source.ts';
 import { findRenderer } from './component-registry.ts';
 import { LoadError } from './load-error.tsx';
 import { localizeNodeProps } from './localize-node.ts';
@@ -49,7 +50,11 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
   const { toDecide, toShow } = dataNeeds(node);
   const undecided = loadErrorIn(toDecide, evalCtx);
-  if (undecided === undefined && node.showIf && !evaluate(node.showIf, evalCtx)) return null;
+  if (undecided === undefined && node.showIf) {
+    if (!evaluate(node.showIf, evalCtx)) return null;
+    // Expressions take a collection for empty until it is loaded. Queries have no value, which loading notes test.
+    if (isFetching(toDecide, { collection: evalCtx.collection })) return null;
+  }
   const loadError = undecided ?? loadErrorIn(toShow, evalCtx);
   if (loadError !== undefined) return <LoadError reason={loadError} />;
   const Renderer = findRenderer(node.type);

@@ -8,9 +8,11 @@ let stage: AppStage;
 let rows: { _id: string; name: string }[];
 let offline: boolean;
 let fetched: unknown[];
+let answers: PromiseWithResolvers<void>;
 beforeAll(async () => {
   stage = await openAppStage({
-    runOperation({ operation, params }) {
+    async runOperation({ operation, params }) {
+      await answers.promise;
       if (operation === 'add') return void rows.push({ _id: `${rows.length}`, name: 'new' });
       fetched.push(params.collection ?? params.text);
       if (offline) throw new Error('offline');
@@ -23,6 +25,8 @@ beforeEach(() => {
   rows = [{ _id: '0', name: 'Ann' }];
   offline = false;
   fetched = [];
+  answers = Promise.withResolvers();
+  answers.resolve();
 });
 
 const data: AppSpec['data'] = {
@@ -186,4 +190,35 @@ test('components whose data could not be loaded say so, and load it again', asyn
   await errors.getByRole('button').click();
   await expect.poll(texts).toEqual(['1 rows', 'found b', 'always']);
   expect(await stage.page.getByRole('cell').allTextContents()).toContain('Ann');
+});
+
+test('components say that data is loading until it has arrived, also on a later search', async () => {
+  answers = Promise.withResolvers();
+  rows = [];
+  const sources = ['collection.rows', 'query.search', 'state.mounted'].map(read => ({ source: `{{ ${read} }}` }));
+  const types = ['Chart', 'Matrix', 'Table', 'List', 'SourceList', 'KeyValue'];
+  const children = types.flatMap(type =>
+    sources.map(props => ({ type, variant: 'bar', bindTo: 'x', children: [], ...props })),
+  );
+  const note = { type: 'EmptyState', title: 'Add a row', showIf: 'collection.rows.count == 0', children: [] };
+  const stat = { type: 'Stat', label: 'Rows', value: '{{ collection.rows.count }}' };
+  const load: ActionList = [{ type: 'operation.call', operation: 'search', params: {}, writeTo: 'state.mounted' }];
+  const home = { type: 'Page' as const, onMount: load, children: [...children, stat, note] };
+  await stage.show({ data, pages: { home } }, { initialState: { mounted: [] } });
+  const loading = stage.page.getByText('Loading…', { exact: true });
+  await expect.poll(() => loading.count()).toBe(children.length);
+  expect(await stage.page.locator('.kivo-stat-value').textContent()).toBe('…');
+  const nothing = stage.page.getByText(/^(No (data|items|record)|Add a row)$/);
+  expect(await nothing.count()).toBe(0);
+
+  answers.resolve();
+  await expect.poll(() => loading.count()).toBe(0);
+  expect(await stage.page.locator('.kivo-stat-value').textContent()).toBe('0');
+  await expect.poll(() => nothing.count()).toBe(children.length + 1);
+
+  answers = Promise.withResolvers();
+  await stage.setState('text', 'b');
+  await expect.poll(() => loading.count()).toBe(types.length);
+  answers.resolve();
+  await expect.poll(() => loading.count()).toBe(0);
 });

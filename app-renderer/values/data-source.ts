@@ -1,5 +1,6 @@
 import { useRef } from 'react';
-import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
+import type { ContextRead } from '#platform/dsl/expression/references.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { keepEqualRows } from '#platform/runtime/queries/keep-equal-rows.ts';
 
@@ -17,4 +18,17 @@ export function useStableList(source: string, evalCtx: EvalContext): readonly un
     cache.current = { evaluated, stable: keepEqualRows(cache.current.stable, evaluated) };
   }
   return cache.current.stable;
+}
+
+/** Whether some of these reads are being fetched. With `first`, only those that have no earlier data to show. */
+export function isFetching(
+  reads: readonly ContextRead[],
+  { collection, query }: Pick<EvalContext, 'collection' | 'query'>,
+  { first = false } = {},
+): boolean {
+  return reads.some(({ name, member = '' }) => {
+    const data = name === 'collection' ? collection : name === 'query' && query;
+    if (!(data instanceof AccessorRecord && data.isFetching?.(member))) return false;
+    return !first || data.peek?.(member) === undefined;
+  });
 }

@@ -1,6 +1,8 @@
 import { type ReactNode, useContext } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
+import { isFetching } from '#app-renderer/values/data-source.ts';
+import { contextReadsOf } from '#platform/dsl/expression/references.ts';
 
 /** `h-full` matches the height of its neighbours. */
 const BOX = 'h-full rounded-lg border border-border bg-background p-4';
@@ -9,11 +11,11 @@ const BOX = 'h-full rounded-lg border border-border bg-background p-4';
 const SHRINK_TO_FIT = '[text-fit:shrink_40%] supports-[text-fit:shrink_40%]:wrap-normal';
 const MAX_SHRINKING_LENGTH = 20;
 
-export function StatComponent({ node, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
+export function StatComponent({ node, evalCtx, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
   const inCard = useContext(InCardContext);
   const { label, value, hint, size, onClick } = node;
   const valueClass = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
-  const text = interpolate(value);
+  const text = isFetching(contextReadsOf(value), evalCtx, { first: true }) ? '…' : interpolate(value);
   const fitClass = text.length <= MAX_SHRINKING_LENGTH ? SHRINK_TO_FIT : '';
   const content = (
     <>

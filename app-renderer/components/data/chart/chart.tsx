@@ -29,7 +29,13 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   // An animation would re-render a thumbnail on every frame.
   const isAnimationActive = isThumbnail ? false : 'auto';
   const heading = title && <p className="mb-3 font-medium text-foreground text-sm tracking-tight">{title}</p>;
-  if (data.rows.length === 0) return <NoData className="p-8">{heading}</NoData>;
+  if (data.rows.length === 0) {
+    return (
+      <NoData source={node.source} evalCtx={evalCtx} className="p-8">
+        {heading}
+      </NoData>
+    );
+  }
   return (
     <div className={`${DATA_SURFACE} p-4`}>
       {heading}

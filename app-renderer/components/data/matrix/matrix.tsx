@@ -16,7 +16,7 @@ export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   const roving = useRovingFocus<HTMLDivElement>();
   const rows = readList(node.source, evalCtx).map((row): unknown[] => (Array.isArray(row) ? row : [row]));
   const columnCount = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
-  if (columnCount === 0) return <NoData className="p-6" />;
+  if (columnCount === 0) return <NoData source={node.source} evalCtx={evalCtx} className="p-6" />;
 
   const cellClasses = `flex items-center justify-center overflow-hidden rounded-[2px] border border-border/60 text-foreground text-xs ${square ? 'aspect-square' : 'min-h-[24px]'}`;
   const renderCell = (cell: unknown, row: number, col: number) => {

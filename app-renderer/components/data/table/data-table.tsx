@@ -38,7 +38,7 @@ export function DataTable(props: DataTableProps): ReactNode {
     handlers.current = currentHandlers;
   });
 
-  if (rows.length === 0) return <NoData className="kivo-table-empty p-6" />;
+  if (rows.length === 0) return <NoData source={node.source} evalCtx={evalCtx} className="kivo-table-empty p-6" />;
 
   // ARIA counts from 1, and the header is a row too.
   const firstAriaRowIndex = model.pageIndex * (pageSize ?? 0) + 2;

@@ -35,16 +35,19 @@ export class AccessorRecord {
   readonly peek: AccessorRecord['read'] | undefined;
   /** Why a field has no value: it could not be loaded. */
   readonly errorOf: ((name: string) => string | undefined) | undefined;
+  /** Whether a field is being fetched. */
+  readonly isFetching: ((name: string) => boolean) | undefined;
 
   constructor(
     names: Iterable<string>,
     read: (name: string) => unknown,
-    { peek, errorOf }: Partial<Pick<AccessorRecord, 'peek' | 'errorOf'>> = {},
+    { peek, errorOf, isFetching }: Partial<Pick<AccessorRecord, 'peek' | 'errorOf' | 'isFetching'>> = {},
   ) {
     this.names = names;
     this.read = read;
     this.peek = peek;
     this.errorOf = errorOf;
+    this.isFetching = isFetching;
   }
 
   toJSON(): Record<string, unknown> {

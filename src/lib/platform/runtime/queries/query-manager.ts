@@ -196,7 +196,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
         // Without a value, no expression takes a failed load for an empty collection.
         return peek(name) ?? (errorOf(name) === undefined ? NO_ROWS : undefined);
       };
-      return new AccessorRecord(collectionNames, read, { peek, errorOf });
+      const isFetching = (name: string) => loads.has(name) && peek(name) === undefined;
+      return new AccessorRecord(collectionNames, read, { peek, errorOf, isFetching });
     },
 
     buildQueryAccessors({ opQueries, resolveParams }) {
@@ -214,7 +215,11 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
         query: new AccessorRecord(
           names,
           reader(entry => entry?.data),
-          { errorOf },
+          {
+            peek: name => entryOf(name)?.data,
+            errorOf,
+            isFetching: name => queries.get(name)?.inflightKey !== undefined,
+          },
         ),
         queryState: new AccessorRecord(names, reader(toState)),
       };
