@@ -35,7 +35,11 @@ test('a question form submits picks in pick order, recovers from a failure, and 
   for (const label of ['C', 'B', 'A', 'C', 'Other']) await pick('Extras?', label);
   await page.keyboard.type('  \n');
   expect(await submit.isDisabled()).toBe(true);
-  await page.keyboard.type('x \n');
+  await page.keyboard.type('x ');
+  // What is filled in outlives the view, until it is sent.
+  await page.evaluate(() => window.tested.render(null));
+  await show(block);
+  await page.getByRole('textbox').press('Enter');
   const answers = { 'Size?': 'Large', 'Extras?': 'B, A, x' };
   expect(await page.evaluate(() => window.tested.submissions.map(({ args }) => args))).toEqual([['q1', answers]]);
   expect([await submit.innerText(), await page.getByRole('textbox').isDisabled()]).toEqual(['Sending…', true]);
@@ -44,6 +48,9 @@ test('a question form submits picks in pick order, recovers from a failure, and 
   await page.getByRole('alert').getByText('Offline').waitFor();
   await submit.click();
   await page.getByRole('alert').waitFor({ state: 'detached' });
+
+  await page.evaluate(() => window.tested.submissions[1]?.resolve());
+  expect(await page.evaluate(() => localStorage.getItem('kivo.unsent'))).toBe('[]');
 
   await show({ ...block, answers });
   expect(await shownText()).toBe('Size? Large Extras? B, A, x');

@@ -7,7 +7,9 @@ import type {
   AgentQuestion,
   QuestionBlock as QuestionBlockData,
 } from '#platform/agent/transcript-blocks.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
+import { keepValue } from '#platform/ui-kit/kept-values.ts';
 import { type BlockVariant, QUESTION_BLOCK_TONES, type QuestionTone } from './block-tones.ts';
 
 export type AnswerQuestion = (questionId: string, answers: AgentAnswers) => Promise<unknown>;
@@ -81,7 +83,8 @@ interface QuestionFormProps extends Pick<QuestionBlockProps, 'block' | 'onAnswer
 
 function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: QuestionFormProps): ReactNode {
   const t = useTranslations('builder.questionBlock');
-  const [drafts, setDrafts] = useState<Readonly<Record<number, Draft>>>({});
+  const keptAs = `answer ${questionId}`;
+  const [drafts, setDrafts] = useKeptState<Readonly<Record<number, Draft>>>(keptAs, {});
   const [isSending, setIsSending] = useState(false);
   const [error, setError] = useState<string>();
   const draftAt = (index: number) => drafts[index] ?? EMPTY_DRAFT;
@@ -94,8 +97,9 @@ function QuestionForm({ block: { questionId, questions }, onAnswer, tone }: Ques
     setError(undefined);
     try {
       const answers = questions.map(({ question }, index) => [question, answerText(draftAt(index))]);
-      // On success the form stays disabled until the owner marks the block as answered.
       await onAnswer?.(questionId, Object.fromEntries(answers));
+      // The form itself stays as it is, disabled, until the owner marks the block as answered.
+      keepValue(keptAs, {});
     } catch (failure) {
       setError(errorMessage(failure));
       setIsSending(false);

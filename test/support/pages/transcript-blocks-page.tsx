@@ -6,10 +6,14 @@ import { QuestionBlock, type QuestionBlockProps } from '#app-renderer/chat/quest
 import { ThinkingBlock, type ThinkingBlockProps } from '#app-renderer/chat/thinking-block.tsx';
 import en from '#messages/en.json' with { type: 'json' };
 
-/** The `onAnswer` calls so far, each with the means to fail it. */
-export const submissions: { readonly args: unknown[]; readonly reject: (error: Error) => void }[] = [];
+/** The `onAnswer` calls so far, each with the means to end it. */
+export const submissions: (PromiseWithResolvers<void> & { readonly args: unknown[] })[] = [];
 
-const onAnswer = (...args: unknown[]) => new Promise((_, reject) => submissions.push({ args, reject }));
+function onAnswer(...args: unknown[]): Promise<void> {
+  const submission = { ...Promise.withResolvers<void>(), args };
+  submissions.push(submission);
+  return submission.promise;
+}
 
 const inEnglish = (view: ReactNode): ReactNode => (
   <IntlProvider locale="en" messages={en}>

@@ -86,11 +86,11 @@ function ComparisonOverlay({ proposals, chosen, pick, revise, onClosed }: Compar
   useEffect(() => dialog.current?.showModal(), []);
   // Closing the dialog natively, instead of unmounting it, returns the focus to its opener.
   const close = () => dialog.current?.close();
-  const afterClosing = <Arg,>(action: ((arg: Arg) => void) | undefined) =>
+  const afterClosing = <Arg, Result>(action: ((arg: Arg) => Result) | undefined) =>
     action &&
     ((arg: Arg) => {
       close();
-      action(arg);
+      return action(arg);
     });
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a modal dialog closes on Escape by itself

@@ -6,12 +6,13 @@ import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import type { DesignViewSize } from './design-option-card.tsx';
 import { proposalKey } from './proposal-blocks.ts';
+import type { SendMessage } from './use-design-pick.ts';
 
 const MAX_FEEDBACK_LENGTH = 300;
 
 interface DesignReviseBoxProps {
   readonly proposals: DesignProposals;
-  readonly onRevise: (feedback: string) => void;
+  readonly onRevise: SendMessage;
   readonly size: DesignViewSize;
 }
 
@@ -22,6 +23,7 @@ export function DesignReviseBox({ proposals, onRevise, size }: DesignReviseBoxPr
   const [text, setText] = useKeptState(`design feedback ${proposalKey(proposals)}`, '');
   const { compositionProps, isSubmitEnter } = useImeSafeEnter();
   const feedback = text.trim();
+  const revise = () => feedback && onRevise(feedback) && setText('');
   return (
     <div className={`flex flex-col gap-1.5 ${size === 'lg' ? 'text-[13px]' : 'text-[12px]'}`}>
       <label htmlFor={id} className="font-semibold">
@@ -38,16 +40,11 @@ export function DesignReviseBox({ proposals, onRevise, size }: DesignReviseBoxPr
         onKeyDown={event => {
           if (!isSubmitEnter(event)) return;
           event.preventDefault();
-          if (feedback) onRevise(feedback);
+          revise();
         }}
         className="resize-none rounded-lg border bg-shell-surface px-2.5 py-1.5 outline-none placeholder:text-shell-faint focus:border-shell-accent focus:shadow-shell-focus"
       />
-      <ShellButton
-        size={size === 'lg' ? 'md' : 'sm'}
-        disabled={!feedback}
-        onClick={() => onRevise(feedback)}
-        className="self-end"
-      >
+      <ShellButton size={size === 'lg' ? 'md' : 'sm'} disabled={!feedback} onClick={revise} className="self-end">
         {t('reviseSubmit')}
       </ShellButton>
     </div>

@@ -9,7 +9,7 @@ export type SendMessage = (text: string) => boolean;
 export interface DesignPick {
   readonly chosen: string | undefined;
   readonly pick: ((option: DesignProposal) => void) | undefined;
-  readonly revise: ((feedback: string) => void) | undefined;
+  readonly revise: SendMessage | undefined;
 }
 
 /** Both actions send an ordinary chat message, and only one of them can be taken. `chosenId` is an earlier pick. */
@@ -25,7 +25,9 @@ export function useDesignPick(send: SendMessage | undefined, chosenId?: string):
       if (send(t('pickPrompt', { id, name }))) setPickedId(id);
     },
     revise(feedback) {
-      if (send(t('revisePrompt', { feedback }))) setIsRevised(true);
+      const isSent = send(t('revisePrompt', { feedback }));
+      if (isSent) setIsRevised(true);
+      return isSent;
     },
   };
 }
