@@ -31,6 +31,14 @@ export function activeDb(): Db {
   throw new Error('Cloudflare D1 binding DB is required; no local DB runtime is installed.');
 }
 
+/**
+ * Prepares a frequent statement once for each database. Building its text takes several times as long as running it.
+ */
+export function preparedOnce<Prepared>(prepare: (handle: Db) => Prepared): () => Prepared {
+  const prepared = new WeakMap<Db, Prepared>();
+  return () => prepared.getOrInsertComputed(activeDb(), prepare);
+}
+
 export const db = new Proxy({} as Db, {
   get(_, name) {
     const handle = activeDb();

@@ -1,7 +1,6 @@
 // Loads an app with the document that a viewer may see: the owner's draft or the published version.
 import { eq, sql } from 'drizzle-orm';
-import { activeDb, db } from '#infra/db/db.ts';
-import type { Db } from '#infra/db/handle.ts';
+import { db, preparedOnce } from '#infra/db/db.ts';
 import { apps, appVersions, sessions } from '#infra/db/schema.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { Viewer } from '../auth/viewer.ts';
@@ -55,18 +54,17 @@ const rowColumns = {
   draft: sql<string>`${apps.spec}`,
 };
 
-// Every operation call loads its app, so the statement is prepared once per database.
-const appStatement = (handle: Db) =>
+/** Every operation call loads its app. */
+const appStatement = preparedOnce(handle =>
   handle
     .select(rowColumns)
     .from(apps)
     .where(eq(apps.id, sql.placeholder('appId')))
-    .prepare();
-const statements = new WeakMap<Db, ReturnType<typeof appStatement>>();
+    .prepare(),
+);
 type AppRow = NonNullable<Awaited<ReturnType<ReturnType<typeof appStatement>['get']>>>;
 
-const findApp = async (appId: string): Promise<AppRow | undefined> =>
-  statements.getOrInsertComputed(activeDb(), appStatement).get({ appId });
+const findApp = async (appId: string): Promise<AppRow | undefined> => appStatement().get({ appId });
 
 async function findOwned(ownerId: string, appId: string): Promise<AppRow | undefined> {
   const row = await findApp(appId);

@@ -1,8 +1,7 @@
 // The `collections` table: which collections an app has.
 import { randomUUID } from 'node:crypto';
 import { and, eq, sql } from 'drizzle-orm';
-import { activeDb, db } from '#infra/db/db.ts';
-import type { Db } from '#infra/db/handle.ts';
+import { db, preparedOnce } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { getCollectionDb } from './collection-db.ts';
 import { ensureCollectionTable } from './store.ts';
@@ -15,14 +14,8 @@ export interface AppScope {
   readonly appId: string;
 }
 
-export async function findCollection({ tenantId, appId }: AppScope, name: string): Promise<Collection | undefined> {
-  return lookups.getOrInsertComputed(activeDb(), prepareLookup).get({ tenantId, appId, name });
-}
-
-/** Every operation on a collection starts with this query, and building its text takes ten times as long as running it. */
-const lookups = new WeakMap<Db, ReturnType<typeof prepareLookup>>();
-
-const prepareLookup = (handle: Db) =>
+/** Every operation on a collection starts with this query. */
+const lookup = preparedOnce(handle =>
   handle
     .select()
     .from(collections)
@@ -33,7 +26,12 @@ const prepareLookup = (handle: Db) =>
         eq(collections.name, sql.placeholder('name')),
       ),
     )
-    .prepare();
+    .prepare(),
+);
+
+export async function findCollection({ tenantId, appId }: AppScope, name: string): Promise<Collection | undefined> {
+  return lookup().get({ tenantId, appId, name });
+}
 
 /** The row for a collection that doesn't exist yet. */
 export const newCollection = ({ tenantId, appId }: AppScope, name: string) => ({

@@ -1,8 +1,8 @@
 // Session logs for app owners: one short row for each of a session's latest calls.
 import { randomUUID } from 'node:crypto';
-import { desc, eq, inArray } from 'drizzle-orm';
+import { desc, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import { SerializedList } from '#base/serialized-list.ts';
-import { db, writeUnflushed } from '#infra/db/db.ts';
+import { db, preparedOnce, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
 import { notifyAppError } from '#modules/notifications/app-errors.ts';
@@ -64,11 +64,21 @@ function describeFailure(failure: unknown) {
   };
 }
 
+/** Every operation in a session ends with this statement. */
+const insertion = preparedOnce(handle => {
+  const fields = Object.keys(getTableColumns(sessionLogs));
+  const row: unknown = Object.fromEntries(fields.map(field => [field, sql.placeholder(field)]));
+  return handle
+    .insert(sessionLogs)
+    .values(row as typeof sessionLogs.$inferInsert)
+    .prepare();
+});
+
 export async function writeSessionLog(entry: SessionLogEntry): Promise<void> {
   const { tenantId: ownerId, status = 'ok', durationMs = null, ...rest } = entry;
   const row = { id: randomUUID(), ownerId, status, durationMs, ...rest, createdAt: new Date() };
   // No fsync: every call waits for this write, including read-only calls.
-  await writeUnflushed(db.insert(sessionLogs).values(row));
+  await writeUnflushed({ run: () => insertion().run(row) });
   // Pruning takes as long as the insert, so it is left to every 20th call or so.
   if (Math.random() < 0.05) await pruneSession(entry.sessionId);
   if (status === 'error' && shouldNotifyOwner(entry)) {
