@@ -6,10 +6,14 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { QueryThread } from './query-thread.ts';
 
-test('a change that waits long for other writes still knows which rows to change', async () => {
+type RunWrite = ConstructorParameters<typeof QueryThread>[0]['runWrite'];
+
+function openThread(runWrite: RunWrite) {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-thread-'));
   const file = join(folder, 'data.db');
   const { sqlite, close } = createLocalSqliteDb(file);
+  sqlite.exec('CREATE TABLE notes (id); INSERT INTO notes VALUES (1), (2), (3)');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => {
     // Ends the thread.
     vi.runAllTimers();
@@ -17,18 +21,16 @@ test('a change that waits long for other writes still knows which rows to change
     close();
     rmSync(folder, { recursive: true });
   });
-  sqlite.exec('CREATE TABLE notes (id); INSERT INTO notes VALUES (1), (2), (3)');
+  return new QueryThread({ file, runWrite });
+}
 
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+test('a change that waits long for other writes still knows which rows to change', async () => {
   const waiting = Promise.withResolvers<void>();
   const others = Promise.withResolvers<void>();
-  const thread = new QueryThread({
-    file,
-    async runWrite(write) {
-      waiting.resolve();
-      await others.promise;
-      return write();
-    },
+  const thread = openThread(async write => {
+    waiting.resolve();
+    await others.promise;
+    return write();
   });
   const changed = thread.change(
     sql`SELECT id FROM notes WHERE id > 1`,
@@ -41,4 +43,15 @@ test('a change that waits long for other writes still knows which rows to change
   // Afterwards the thread ends, and the next query starts another.
   vi.advanceTimersByTime(60_000);
   expect(await thread.all(sql`SELECT id FROM notes`)).toEqual([{ id: 1 }]);
+});
+
+test('others can write while the thread starts', async () => {
+  const steps: string[] = [];
+  process.once('worker', () => steps.push('start'));
+  const thread = openThread(write => {
+    steps.push('write');
+    return write();
+  });
+  await thread.run(sql`DELETE FROM notes`);
+  expect(steps).toEqual(['start', 'write']);
 });

@@ -43,8 +43,9 @@ export class QueryThread {
     return new SerializedList((await this.#ask('records', query, select)) as ThreadResults['records']);
   }
 
-  run(write: SQL): Promise<void> {
-    return this.#writes.run(async () => void (await this.#write(write)));
+  /** Returns the number of changed rows. */
+  run(write: SQL): Promise<number> {
+    return this.#writes.run(() => this.#write(write));
   }
 
   /**
@@ -65,8 +66,11 @@ export class QueryThread {
   }
 
   #write(write: SQL): Promise<number> {
-    // Queued for the thread first, so that others can write until it is free.
-    return this.#queries.run(() => this.#database.runWrite(async () => (await this.#send('changes', write)) as number));
+    // Others can write until the thread is free and has started, which takes longer than most writes.
+    return this.#queries.run(async () => {
+      if (!this.#worker) await this.#send('rows', sql`SELECT 1`);
+      return this.#database.runWrite(async () => (await this.#send('changes', write)) as number);
+    });
   }
 
   #ask(result: keyof ThreadResults, query: SQL, select?: readonly string[]): Promise<unknown> {

@@ -355,6 +355,8 @@ test('a large collection behaves like a small one, without a parsed result for c
   ];
   expect(await Promise.all(changes)).toMatchObject([{ updated: 1000 }, { deleted: 2000 }, { updated: 1 }]);
   expect(await column('n', { orderBy: [{ field: 'n' }], limit: 3 })).toEqual([0, 4, 6]);
+  expect(await call('delete', { where: {} })).toEqual({ deleted: 1000 });
+  expect(await query()).toEqual([]);
 
   data.sqlite.exec(`DROP TABLE ${tableName()}`);
   expect(await query()).toEqual([]);

@@ -152,6 +152,8 @@ async function changeRows(rowAccess: RowAccess, where: Where, change: SQL): Prom
   const { db, table, limits } = rowAccess;
   const matching = whereSql(where, rowAccess);
   if (!(db instanceof QueryThread)) return (await db.all(sql`${change}${matching} RETURNING id`)).length;
+  // SQLite deletes all rows at once if there is no condition.
+  if (Object.keys(where).length + limits.length === 0) return db.run(change);
   const isFound = sql`id IN (SELECT id FROM temp.found)`;
   const found = whereSql(where, { limits: [...limits, isFound] });
   return db.change(sql`SELECT id FROM ${table}${matching}`, sql`${change}${found}`);
