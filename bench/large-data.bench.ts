@@ -31,31 +31,40 @@ const bench: Bench = async () => {
     INSERT INTO ${collectionTable(id)} (id, data, created_at, updated_at)
     SELECT hex(randomblob(16)), json_object('n', n, 'kind', n % 1000, 'text', printf('%.*c', 1900, 'x')), 0, 0 FROM rows`);
   data.sqlite.exec('PRAGMA wal_checkpoint(TRUNCATE)');
-  await invokeUnlogged('platform.db.insert', { collection: 'notes', rows: [{ n: 1 }] }, small);
 
-  const longestWait = async (work: () => Promise<unknown>) => {
+  const call =
+    (operation: string, params: object, app = large) =>
+    () =>
+      invokeUnlogged(`platform.db.${operation}`, { collection: 'notes', ...params }, app);
+  const read = call('query', {}, small);
+  const write = call('insert', { rows: [{ n: 1 }] }, small);
+  await write();
+
+  const longestWait = async (request: () => Promise<unknown>, work: Promise<unknown>) => {
     let longest = 0;
-    const done = work().then(() => 'done');
+    const done = work.then(() => 'done');
     do {
       const start = performance.now();
-      await invokeUnlogged('platform.db.query', { collection: 'notes' }, small);
+      await request();
       await sleep(1);
       longest = Math.max(longest, performance.now() - start);
     } while ((await Promise.race([done, undefined])) !== 'done');
     return longest;
   };
-  const call = (operation: string, params: object) => () =>
-    invokeUnlogged(`platform.db.${operation}`, { collection: 'notes', ...params }, large);
-  const tasks: [string, () => Promise<unknown>][] = [
-    ['filters by a field for the first time', call('query', { where: { kind: 7 } })],
-    ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } })],
-    [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
-    ['is removed', () => deleteApp('large')],
+  // SQLite creates an index, or frees a table, in one transaction. Until it ends, no other app can write.
+  const tasks: [name: string, work: () => Promise<unknown>, writeLimit: number][] = [
+    ['filters by a field for the first time', call('query', { where: { kind: 7 } }), 500],
+    ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } }), 100],
+    [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] }), 100],
+    ['is removed', () => deleteApp('large'), 300],
   ];
   const figures: Figure[] = [];
-  for (const [name, work] of tasks) {
-    const measured = await longestWait(work);
-    figures.push({ name: `longest wait of another app while one ${name}`, measured, limit: 100, unit: 'ms' });
+  for (const [name, work, writeLimit] of tasks) {
+    const working = work();
+    const [reading, writing] = await Promise.all([longestWait(read, working), longestWait(write, working)]);
+    const wait = (verb: string) => `longest wait of another app to ${verb} while one ${name}`;
+    figures.push({ name: wait('read'), measured: reading, limit: 100, unit: 'ms' });
+    figures.push({ name: wait('write'), measured: writing, limit: writeLimit, unit: 'ms' });
   }
   data.close();
   rmSync(folder, { recursive: true });
