@@ -7,7 +7,10 @@ export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** Only rendering PDFs needs the canvas, and the host only extracts their text. */
 export const EXTERNAL_PACKAGES = [...NATIVE_PACKAGES, '@napi-rs/canvas'];
 
-/** The host as `npm start` runs it. Loading its hundreds of modules one by one takes a quarter of the start. */
+/**
+ * The host as `npm start` runs it. Loading its hundreds of modules one by one takes a quarter of the start. They become
+ * several chunks, of which the first starts the browser before the others load.
+ */
 export default defineConfig({
   input: 'demo-service/start.ts',
   platform: 'node',
@@ -23,6 +26,4 @@ export default defineConfig({
       },
     },
   ],
-  // A single file, so that a later build can't take away what a running host has yet to load.
-  output: { codeSplitting: false },
 });

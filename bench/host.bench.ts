@@ -19,9 +19,9 @@ export default async function bench(): Promise<Figure[]> {
   const appWindow: number[] = [];
   let probe: HostProbe | undefined;
   // Bundled as `npm start` does it, beside the packages that are loaded at run time.
-  const program = join(import.meta.dirname, '../dist/host-probe.mjs');
+  const bundle = join(import.meta.dirname, '../dist/bench');
   const input = join(import.meta.dirname, 'support/host-probe.ts');
-  await build({ ...hostBundle, input, output: { file: program, codeSplitting: false } });
+  await build({ ...hostBundle, input, output: { dir: bundle } });
   const display = await openDisplay();
   const env = { ...process.env, DISPLAY: display.name };
   try {
@@ -29,14 +29,13 @@ export default async function bench(): Promise<Figure[]> {
     for (let round = 0; round <= ROUNDS; round++) {
       bare.push(await firstPaintOfBareBrowser(join(folder, 'bare'), env));
       const start = Date.now();
-      probe = await probeHost(program, join(folder, 'host'), env);
+      probe = await probeHost(join(bundle, 'host-probe.js'), join(folder, 'host'), env);
       host.push(probe.paintedAt - start);
       appWindow.push(probe.appWindow);
     }
   } finally {
     display.close();
-    rmSync(program);
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    for (const each of [folder, bundle]) rmSync(each, { recursive: true, force: true, maxRetries: 5 });
   }
   const { emptyCall = 0, query = 0 } = probe ?? {};
   return [

@@ -8,7 +8,7 @@ import { buildBundles, hostFlags, node, root, setUp, setUpInterfaceFont, setUpTe
 const [command, ...rest] = process.argv.slice(2);
 
 const programs = {
-  start: { bundles: true, args: [...hostFlags, 'dist/host.mjs'] },
+  start: { bundles: true, args: [...hostFlags, 'dist/host/start.js'] },
   dev: { bundles: false, args: [...hostFlags, 'scripts/dev.ts'] },
   test: { bundles: false, first: ['scripts/check.js'], args: ['node_modules/vitest/vitest.mjs', 'run'] },
   package: { bundles: true, args: ['scripts/package/index.ts'] },

@@ -5,6 +5,7 @@ import {
   accessSync,
   constants,
   copyFileSync,
+  cpSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -131,9 +132,9 @@ export function setUpTestPrograms() {
 
 /** What `npm start` runs and shows, by its name in `dist`: everything that can end up in it, and the tool that writes it. */
 const bundles = {
-  'host.mjs': {
+  host: {
     sources: ['demo-service', 'messages', 'rarezaz', 'rolldown.config.ts', 'src'],
-    tool: output => ['rolldown/bin/cli.mjs', '--config', '--file', output],
+    tool: output => ['rolldown/bin/cli.mjs', '--config', '--dir', output],
   },
   pages: {
     sources: [
@@ -186,6 +187,10 @@ export function buildBundles(env) {
     if (!run(node, [join(modules, program), ...args], options))
       exitWithMessage(`dist/${name} could not be built: see the message above.`);
     if (!isUpToDate(built, sources)) {
+      // A running host has yet to load some files of its own build. They can join the new ones, because all but the entry
+      // points are named after their content.
+      const mayBeInUse = existsSync(built) && spawnSync('pgrep', ['-f', 'dist/host/start.js']).status !== 1;
+      if (mayBeInUse) cpSync(built, draft, { recursive: true, force: false });
       rmSync(built, { recursive: true, force: true });
       renameSync(draft, built);
     }

@@ -31,17 +31,20 @@ BrowserShell.prototype.createWindow = function (options) {
   window.on('loaded', () => loaded.resolve(window));
   return window;
 };
-await import('#rarezaz/main/index.ts');
+// No top-level `await`, for which the host's later chunks would wait.
+void import('#rarezaz/main/index.ts').then(probe);
 
-const launchpad = await loaded.promise;
-const paintedAt = (await launchpad.page.executeScript(`(${timeOfLaunchpadPaint})()`)) as number;
-const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringify(spec)})`)) as CallTimes;
-loaded = Promise.withResolvers();
-const start = Date.now();
-await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
-const renderedAt = (await (await loaded.promise).page.executeScript(`(${whenRendered})()`)) as number;
-console.log(JSON.stringify({ ...calls, paintedAt, appWindow: renderedAt - start } satisfies HostProbe));
-process.kill(process.pid, 'SIGTERM');
+async function probe(): Promise<void> {
+  const launchpad = await loaded.promise;
+  const paintedAt = (await launchpad.page.executeScript(`(${timeOfLaunchpadPaint})()`)) as number;
+  const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringify(spec)})`)) as CallTimes;
+  loaded = Promise.withResolvers();
+  const start = Date.now();
+  await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
+  const renderedAt = (await (await loaded.promise).page.executeScript(`(${whenRendered})()`)) as number;
+  console.log(JSON.stringify({ ...calls, paintedAt, appWindow: renderedAt - start } satisfies HostProbe));
+  process.kill(process.pid, 'SIGTERM');
+}
 
 /** Runs in the app's page and resolves to the epoch milliseconds at which its data first appeared. */
 async function whenRendered(): Promise<number> {

@@ -1,3 +1,3 @@
 import { createShell, runProgram } from './startup/program.ts';
 
-await runProgram(createShell());
+void runProgram(createShell());

@@ -17,7 +17,7 @@ const choose = `printf '%s\\n' "$@" | sed -n 's/^--extra-button=//p' | tail -n 1
 writeFileSync(join(dialogs, 'zenity'), `#!/bin/sh\n${choose}\nexit 1\n`, { mode: 0o755 });
 const host = new RunningHost(
   { KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples, PATH: `${dialogs}:${process.env.PATH}` },
-  'dist/host.mjs',
+  'dist/host/start.js',
 );
 afterAll(async () => {
   await host.remove();

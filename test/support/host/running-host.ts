@@ -26,7 +26,10 @@ export class RunningHost {
   #process: ChildProcess | undefined;
   #browser: Browser | undefined;
 
-  constructor(env: NodeJS.ProcessEnv = {}, entry: 'rarezaz/main/index.ts' | 'dist/host.mjs' = 'rarezaz/main/index.ts') {
+  constructor(
+    env: NodeJS.ProcessEnv = {},
+    entry: 'rarezaz/main/index.ts' | 'dist/host/start.js' = 'rarezaz/main/index.ts',
+  ) {
     this.#program = join(ROOT, entry);
     this.#env = {
       ...process.env,
