@@ -206,11 +206,15 @@ describe('the question before an install', () => {
     expect(await asked(['home'])).toBe(true);
   });
 
-  test('is asked again when the installed app has no known author', async () => {
+  test('is asked for an app whose author is not known only if the package is the user’s own', async () => {
     await device.apps.installSpec({ spec: app.spec, source: 'local' });
-    device.shell.answers.messageBox = CANCEL;
     offer({});
-    expect(await installPackage(device, packagePath)).toMatchObject({ reason: 'cancelled' });
+    const refusal = { reason: 'error', message: expect.stringContaining('may be by another author') };
+    expect(await installPackage(device, packagePath)).toMatchObject(refusal);
+    expect(device.shell.dialogs).toEqual([]);
+    offer({ author: { userId: app.ownerId } });
+    expect(await installPackage(device, packagePath)).toMatchObject({ ok: true });
+    expect(device.shell.dialogs).toHaveLength(1);
   });
 
   test('is asked once for a package that is opened twice', async () => {

@@ -120,7 +120,8 @@ async function verifyAndInstall(
   const author = verdict.author ?? manifest.author;
   const provenance = verdict.provenance ?? 'unreviewed';
   // The service's own answer for an app may change its author.
-  const refuseOtherAuthor = async () => (id === requestedId ? undefined : findOtherAuthor(apps, id, author));
+  const refuseOtherAuthor = async () =>
+    id === requestedId ? undefined : findOtherAuthor(apps, id, author, provenance);
   const approve = async ({ meta }: AppSpec) => {
     if (asking && !(await mayInstall(asking, { meta, author, provenance }))) return failed('cancelled', 'cancelled');
     // The question may have been open for long.
@@ -139,14 +140,21 @@ async function verifyAndInstall(
   return (await refuseOtherAuthor()) ?? apps.installSpec(install, asking && approve);
 }
 
-/** An update inherits the app's data and grants, so a package can't replace an app by another author. */
-async function findOtherAuthor(apps: AppStore, appId: string, author: AppAuthor): Promise<FailedInstall | undefined> {
+/**
+ * An update inherits the app's data and grants, so a package can't replace an app by another author. One whose author
+ * isn't known was installed from a document or a draft, and only a package of the user's own may replace it.
+ */
+async function findOtherAuthor(
+  apps: AppStore,
+  appId: string,
+  author: AppAuthor,
+  provenance: string,
+): Promise<FailedInstall | undefined> {
   const installed = await apps.get(appId);
-  if (!installed?.author || installed.author.userId === author.userId) return undefined;
-  return failed(
-    'error',
-    `This package would replace “${installed.name}”, which is by another author. Remove that app first.`,
-  );
+  if (!installed) return undefined;
+  if (installed.author ? installed.author.userId === author.userId : provenance === 'own') return undefined;
+  const whose = installed.author ? 'is by another author' : 'may be by another author';
+  return failed('error', `This package would replace “${installed.name}”, which ${whose}. Remove that app first.`);
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
