@@ -11,7 +11,7 @@ import { isTyped, type TypedRecord, walkRawSpec } from './walk.ts';
 /** The document versions that this host reads. */
 export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
 
-/** The limit of nodes replaced for invalid props in one load. Each replacement revalidates the whole document. */
+/** The limit of nodes replaced for invalid props in one load. */
 export const MAX_SPEC_REPAIRS = 64;
 
 const UNSUPPORTED_ACTION_KIND = '__unsupported';
@@ -126,22 +126,27 @@ export function loadSpecEnvelope(input: unknown): SpecLoadResult {
   if (!SUPPORTED_ENVELOPES.includes(version)) throw new SpecEnvelopeUnsupportedError(version);
 
   const degraded = markUnknown(document);
-  for (let repairs = 0; ; repairs++) {
+  for (let repairs = 0; ; ) {
     const result = AppSpecSchema.safeParse(document);
     if (result.success) return { spec: result.data, degraded };
-    const faulty = repairs < MAX_SPEC_REPAIRS ? firstRepairable(document, result.error) : undefined;
-    if (!faulty) throw result.error;
-    const { holder, key, node, path } = faulty;
-    degraded.push({ kind: 'component', path, originalType: node.type, reason: 'props' });
-    (holder as Record<string, unknown>)[key] = buildPlaceholderNode(node, 'props');
+    const repaired = repairComponents(document, result.error, MAX_SPEC_REPAIRS - repairs);
+    if (repaired.length === 0) throw result.error;
+    repairs += repaired.length;
+    degraded.push(...repaired);
   }
 }
 
-function firstRepairable(document: unknown, error: SpecValidationError): RepairableComponent | undefined {
-  for (const issue of error.issues) {
+/** Replaces at most `limit` components that have invalid props. */
+function repairComponents(document: unknown, { issues }: SpecValidationError, limit: number): DegradedEntry[] {
+  const repaired: DegradedEntry[] = [];
+  for (const issue of issues) {
+    if (repaired.length === limit) break;
     const found = findRepairableComponent(document, issue.path.map(String));
     // A node that is already a placeholder can't be repaired further.
-    if (found && found.node.type !== UNKNOWN_COMPONENT_TYPE) return found;
+    if (!found || found.node.type === UNKNOWN_COMPONENT_TYPE) continue;
+    const { holder, key, node, path } = found;
+    repaired.push({ kind: 'component', path, originalType: node.type, reason: 'props' });
+    (holder as Record<string, unknown>)[key] = buildPlaceholderNode(node, 'props');
   }
-  return undefined;
+  return repaired;
 }
