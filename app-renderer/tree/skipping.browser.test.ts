@@ -195,16 +195,20 @@ test('components whose data could not be loaded say so, and load it again', asyn
 test('components say that data is loading until it has arrived, also on a later search', async () => {
   answers = Promise.withResolvers();
   rows = [];
-  const sources = ['collection.rows', 'query.search', 'state.mounted'].map(read => ({ source: `{{ ${read} }}` }));
+  const reads = ['collection.rows', 'query.search', 'state.direct', 'state.later'];
+  const sources = reads.map(read => ({ source: `{{ ${read} }}` }));
   const types = ['Chart', 'Matrix', 'Table', 'List', 'SourceList', 'KeyValue'];
   const children = types.flatMap(type =>
     sources.map(props => ({ type, variant: 'bar', bindTo: 'x', children: [], ...props })),
   );
   const note = { type: 'EmptyState', title: 'Add a row', showIf: 'collection.rows.count == 0', children: [] };
   const stat = { type: 'Stat', label: 'Rows', value: '{{ collection.rows.count }}' };
-  const load: ActionList = [{ type: 'operation.call', operation: 'search', params: {}, writeTo: 'state.mounted' }];
-  const home = { type: 'Page' as const, onMount: load, children: [...children, stat, note] };
-  await stage.show({ data, pages: { home } }, { initialState: { mounted: [] } });
+  const onMount: ActionList = [
+    { type: 'operation.call', operation: 'search', params: {}, writeTo: 'state.direct' },
+    { type: 'state.set', target: 'later', value: '{{ state.direct }}' },
+  ];
+  const home = { type: 'Page' as const, onMount, children: [...children, stat, note] };
+  await stage.show({ data, pages: { home } }, { initialState: { direct: [] } });
   const loading = stage.page.getByText('Loading…', { exact: true });
   await expect.poll(() => loading.count()).toBe(children.length);
   expect(await stage.page.locator('.kivo-stat-value').textContent()).toBe('…');

@@ -2,10 +2,8 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { isFetching } from '#app-renderer/values/data-source.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
-import { type ContextRead, contextReadsOf } from '#platform/dsl/expression/references.ts';
+import { contextReadsOf } from '#platform/dsl/expression/references.ts';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
-import type { Activity } from '#platform/runtime/state/store.ts';
-import { STATE_PREFIX } from '#platform/runtime/state/write-target.ts';
 
 interface EmptyTextProps {
   /** The template that gave no data. */
@@ -19,16 +17,15 @@ interface EmptyTextProps {
 export function EmptyText({ source, evalCtx, className = '', children }: EmptyTextProps): ReactNode {
   const t = useTranslations('runtime');
   const reads = useMemo(() => contextReadsOf(source), [source]);
-  const isWritten = useRuntimeStore(({ activities }) => activities.some(activity => writesTo(reads, activity)));
-  const isLoading = useLasting(isWritten || isFetching(reads, evalCtx));
+  const isFilling = useRuntimeStore(({ activities }) =>
+    activities.some(
+      activity =>
+        activity.kind === 'operation' &&
+        reads.some(({ name, member = '' }) => name === 'state' && activity.fills?.includes(member)),
+    ),
+  );
+  const isLoading = useLasting(isFilling || isFetching(reads, evalCtx));
   return <p className={`appear-late ${className}`}>{isLoading ? t('loading') : children}</p>;
-}
-
-/** Whether an operation is running whose result goes into state that is among these reads. */
-function writesTo(reads: readonly ContextRead[], activity: Activity): boolean {
-  if (activity.kind !== 'operation' || !activity.writeTo?.startsWith(STATE_PREFIX)) return false;
-  const [key] = activity.writeTo.slice(STATE_PREFIX.length).split('.');
-  return reads.some(({ name, member }) => name === 'state' && member === key);
 }
 
 /** As long as `appear-late` hides a new text. */

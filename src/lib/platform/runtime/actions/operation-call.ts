@@ -3,7 +3,7 @@ import { fieldAt } from '#base/records.ts';
 import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { OperationCall } from '#platform/dsl/primitives/actions.ts';
-import { applyWriteTarget } from '../state/write-target.ts';
+import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { type Failure, failureOf } from '../transport/failure.ts';
 import { notifySessionRenamed } from '../transport/session-renamed.ts';
@@ -18,7 +18,8 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
   const { startActivity, endActivity, markSandboxWarm } = store.getState();
   const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
   const id = newActivityId();
-  startActivity({ id, kind: 'operation', name: operation, writeTo, startedAt: Date.now() });
+  const fills = stateKeysFilled(action, deps);
+  startActivity({ id, kind: 'operation', name: operation, writeTo, fills, startedAt: Date.now() });
   try {
     const reply = await callOperation(action, params, deps).catch(error =>
       reportFailure(action, deps, failureOf(error)),
@@ -37,6 +38,12 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     endActivity(id);
     markSandboxWarm(Date.now());
   }
+}
+
+function stateKeysFilled({ writeTo = '' }: OperationCall, { chainTail }: StepDeps): string[] {
+  const paths = chainTail.flatMap(step => (step.type === 'state.set' ? step.target : []));
+  if (writeTo.startsWith(STATE_PREFIX)) paths.push(writeTo.slice(STATE_PREFIX.length));
+  return paths.map(path => path.replace(/\..*/, ''));
 }
 
 async function callOperation(

@@ -114,6 +114,8 @@ export interface OperationActivity {
   readonly kind: 'operation';
   readonly name: string;
   readonly writeTo?: string | undefined;
+  /** The keys of the state that are set by its result or by later steps of its chain. */
+  readonly fills?: readonly string[];
   readonly startedAt: number;
 }
 
