@@ -396,6 +396,8 @@ export class Browser implements WindowHost {
       this.#onLastPageClosed = resolve;
       for (const targetId of this.#pages.keys()) this.send('Target.closeTarget', { targetId }).catch(() => {});
       await Promise.race([pagesClosed, this.#exited]);
+      // On a busy disk, saving the profile takes time, too.
+      killTimer.refresh();
     }
     this.send('Browser.close', {}).catch(() => {});
     await this.#exited;

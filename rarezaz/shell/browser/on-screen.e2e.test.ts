@@ -272,7 +272,7 @@ test.skipIf(!hasScreen)('with showWhenPainted a window is released with content 
 
 test.skipIf(!hasScreen)('after a restart, a window of the same size appears without being resized', async () => {
   const userData = join(host.folder, 'restarted');
-  async function isResizedAfterOpening(): Promise<boolean> {
+  async function openAndClose(): Promise<unknown[]> {
     using send = vi.spyOn(Browser.prototype, 'send');
     const { shell, close } = headlessShell(PAGES, { isHeadless: false, userData });
     try {
@@ -280,12 +280,13 @@ test.skipIf(!hasScreen)('after a restart, a window of the same size appears with
       const window = shell.createWindow({ title: 'Restarted', width: 710, height: 510 });
       await vi.waitFor(() => expect(window.isPlaced).toBe(true));
       await vi.waitFor(async () => expect(await window.page.executeScript('innerWidth')).toBe(710));
-      return send.mock.calls.some(([method]) => method === 'Browser.setWindowBounds');
+      return send.mock.calls.filter(([method]) => method === 'Browser.setWindowBounds');
     } finally {
       await close();
     }
   }
-  expect([await isResizedAfterOpening(), await isResizedAfterOpening()]).toEqual([true, false]);
+  expect(await openAndClose()).not.toEqual([]);
+  expect(await openAndClose()).toEqual([]);
 });
 
 /** A shell whose dev server never answers. */
