@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import { sql } from 'drizzle-orm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { QueryThread } from './query-thread.ts';
+import { createTableSql, ensureCompositeIndex } from './store.ts';
 
 type RunWrite = ConstructorParameters<typeof QueryThread>[0]['runWrite'];
 
@@ -54,4 +56,14 @@ test('others can write while the thread starts', async () => {
   });
   await thread.run(sql`DELETE FROM notes`);
   expect(steps).toEqual(['start', 'write']);
+});
+
+test('a filter that has its index does not wait for other writes', async () => {
+  let isBusy = false;
+  const thread = openThread(write => (isBusy ? new Promise(() => {}) : write()));
+  const id = randomUUID();
+  await thread.run(createTableSql(id));
+  await ensureCompositeIndex(thread, id, ['kind'], false);
+  isBusy = true;
+  expect(await ensureCompositeIndex(thread, id, ['kind'], false)).toBe(true);
 });

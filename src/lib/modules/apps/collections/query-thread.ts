@@ -48,6 +48,11 @@ export class QueryThread {
     return this.#writes.run(() => this.#write(write));
   }
 
+  /** Reads the table from the disk. A write that has to do so first would keep others from writing for seconds. */
+  async readAhead(table: string): Promise<void> {
+    await this.#ask('rows', sql.raw(`SELECT 1 FROM ${table} WHERE data = ''`));
+  }
+
   /**
    * Runs `change`, an UPDATE or DELETE of the rows in `temp.found`, which `find` selects. Returns how many changed.
    * Searching a large collection takes seconds, but only the change itself keeps others from writing.

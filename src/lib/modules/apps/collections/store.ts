@@ -35,6 +35,7 @@ export async function ensureCollectionTable(collections: Db, collectionId: strin
 
 export async function dropCollectionTable(collections: Connection, collectionId: string): Promise<void> {
   withOwnerKey.get(collections)?.delete(collectionId);
+  await collections.readAhead?.(collectionTable(collectionId));
   await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
 }
 
@@ -65,6 +66,8 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
 interface Connection {
   all<Row>(query: SQL): PromiseLike<Row[]> | Row[];
   run(query: SQL): unknown;
+  /** Called before a write that goes through the whole table. */
+  readAhead?(table: string): Promise<void>;
 }
 
 /** Concurrent queries would all count the indexes before any of them adds one. */
@@ -94,7 +97,9 @@ export async function ensureCompositeIndex(
     const existing = await collections.all<{ name: string }>(
       sql.raw(`SELECT name FROM pragma_index_list('${table}') WHERE name GLOB 'ix_*' OR name GLOB 'ixq_*'`),
     );
-    if (existing.length >= MAX_QUERY_INDEXES) return existing.some(index => index.name === name);
+    if (existing.some(index => index.name === name)) return true;
+    if (existing.length >= MAX_QUERY_INDEXES) return false;
+    await collections.readAhead?.(table);
     await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`));
     return true;
   });
