@@ -64,7 +64,7 @@ const bench: Bench = async () => {
   );
   data.close();
   return [
-    { name: 'query 100 rows by name, against a bare query', measured: query, limit: 3.5, unit: 'times' },
+    { name: 'query 100 rows by name, against a bare query', measured: query, limit: 2.5, unit: 'times' },
     { name: 'insert 1,000 rows, against a bare loop', measured: insert, limit: 2.5, unit: 'times' },
   ];
 };
