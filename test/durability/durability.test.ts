@@ -5,19 +5,23 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test } from 'vitest';
+import { build } from 'rolldown';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
+import { EXTERNAL_PACKAGES } from '../../rolldown.config.ts';
 
-const writer = join(import.meta.dirname, 'writer.ts');
-
-// Loading its modules would take most of each writer's short life.
-const compileCache = mkdtempSync(join(tmpdir(), 'kivo-kill-cache-'));
-const env = { ...process.env, NODE_COMPILE_CACHE: compileCache };
-afterAll(() => rmSync(compileCache, { recursive: true }));
+// Bundled: loading its modules one by one would take most of each writer's short life.
+const bundle = mkdtempSync(join(tmpdir(), 'kivo-writer-'));
+const writer = join(bundle, 'writer.mjs');
+beforeAll(async () => {
+  const input = join(import.meta.dirname, 'writer.ts');
+  await build({ input, platform: 'node', external: EXTERNAL_PACKAGES, output: { file: writer } });
+});
+afterAll(() => rmSync(bundle, { recursive: true }));
 
 /** Runs a writer in the folder and kills it at a random moment. Returns the writes it acknowledged. */
 async function writeAndKill(folder: string): Promise<string[]> {
-  const child = spawn(process.execPath, [writer, folder], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, [writer, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   child.stdout.on('data', text => (output += text));
   const closed = once(child, 'close');

@@ -1,7 +1,6 @@
 // Writes rows and files as fast as it can and prints each once it is acknowledged, until it is killed.
 import { randomInt, randomUUID } from 'node:crypto';
 import { writeSync } from 'node:fs';
-import { flushCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { atomicWrite, db, installLocalDb } from '#infra/db/db.ts';
 import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
@@ -10,9 +9,6 @@ import { apps, sessionLogs, sessions, users } from '#infra/db/schema.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
-
-// Node would only write the cache on a normal exit.
-flushCompileCache();
 
 const folder = process.argv[2] as string;
 const local = createLocalSqliteDb(join(folder, 'data.db'));

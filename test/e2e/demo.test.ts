@@ -15,10 +15,11 @@ const examples = mkdtempSync(join(tmpdir(), 'examples-'));
 const dialogs = mkdtempSync(join(tmpdir(), 'dialogs-'));
 const choose = `printf '%s\\n' "$@" | sed -n 's/^--extra-button=//p' | tail -n 1`;
 writeFileSync(join(dialogs, 'zenity'), `#!/bin/sh\n${choose}\nexit 1\n`, { mode: 0o755 });
-const host = new RunningHost(
-  { KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples, PATH: `${dialogs}:${process.env.PATH}` },
-  'dist/host/start.js',
-);
+const host = new RunningHost({
+  KIVO_CLOUD_URL: '',
+  KIVO_EXAMPLES_DIR: examples,
+  PATH: `${dialogs}:${process.env.PATH}`,
+});
 afterAll(async () => {
   await host.remove();
   for (const folder of [examples, dialogs]) rmSync(folder, { recursive: true });

@@ -8,7 +8,7 @@ test("the README's app document installs and works as the README says", async ()
   const readme = readFileSync(join(import.meta.dirname, '../../README.md'), 'utf8');
   const examples = mkdtempSync(join(tmpdir(), 'examples-'));
   writeFileSync(join(examples, 'shopping.json'), /```json\n(.*?)```/s.exec(readme)?.[1] ?? '');
-  const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples }, 'dist/host/start.js');
+  const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples });
   onTestFinished(async () => {
     await host.remove();
     rmSync(examples, { recursive: true });

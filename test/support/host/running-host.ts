@@ -12,7 +12,8 @@ import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { browserProcesses } from './browser-processes.ts';
 import { browserWith } from './browser-with.ts';
 
-const ROOT = join(import.meta.dirname, '../../..');
+/** What `npm start` runs. Its sources would take twice as long to start. */
+const PROGRAM = join(import.meta.dirname, '../../../dist/host/start.js');
 
 /** The whole program as a child process, with headless windows that a test drives through Playwright. */
 export class RunningHost {
@@ -22,15 +23,10 @@ export class RunningHost {
   /** Lines of the host's stderr that the test causes on purpose. All others are printed. */
   readonly expectedErrors: RegExp[] = [];
   readonly #env: NodeJS.ProcessEnv;
-  readonly #program: string;
   #process: ChildProcess | undefined;
   #browser: Browser | undefined;
 
-  constructor(
-    env: NodeJS.ProcessEnv = {},
-    entry: 'rarezaz/main/index.ts' | 'dist/host/start.js' = 'rarezaz/main/index.ts',
-  ) {
-    this.#program = join(ROOT, entry);
+  constructor(env: NodeJS.ProcessEnv = {}) {
     this.#env = {
       ...process.env,
       // A CDP port for Playwright, besides the host's own pipe.
@@ -42,7 +38,7 @@ export class RunningHost {
 
   start(...argv: readonly string[]): Promise<void> {
     return this.startWith(env =>
-      spawn(process.execPath, [this.#program, ...argv], { env, stdio: ['ignore', 'ignore', 'pipe'] }),
+      spawn(process.execPath, [PROGRAM, ...argv], { env, stdio: ['ignore', 'ignore', 'pipe'] }),
     );
   }
 
@@ -79,7 +75,7 @@ export class RunningHost {
     mkdirSync(join(config, PRODUCT_NAME));
     symlinkSync(this.dataDir, join(config, PRODUCT_NAME, 'kivo-data'));
     const env = { ...this.#env, XDG_CONFIG_HOME: config, KIVO_RAREZAZ_DATA_DIR: undefined };
-    return (await promisify(execFile)(process.execPath, [this.#program, ...argv], { env })).stdout;
+    return (await promisify(execFile)(process.execPath, [PROGRAM, ...argv], { env })).stdout;
   }
 
   /** The window that shows the route. Waits until there is one, and its root view listens to the host's events. */
