@@ -15,6 +15,8 @@ export default defineConfig({
   test: {
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
+    // Starting a process and importing the modules again for each file took as long as the unit tests themselves.
+    isolate: false,
     // The default leaves one core free, so two cores would run one file at a time.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     env: {

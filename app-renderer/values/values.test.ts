@@ -5,9 +5,7 @@ import { listItems } from './list-items.ts';
 import { normalizeOption } from './options.ts';
 
 // West of UTC, where a date parsed as UTC midnight would show as the previous day.
-vi.hoisted(() => {
-  process.env.TZ = 'America/New_York';
-});
+vi.stubEnv('TZ', 'America/New_York');
 
 test.each<[unknown, FieldFormat | undefined, string]>([
   [null, 'json', '—'],

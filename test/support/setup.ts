@@ -1,4 +1,4 @@
-import { inject, vi } from 'vitest';
+import { afterAll, inject, vi } from 'vitest';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -9,3 +9,11 @@ declare module 'vitest' {
 // Vitest has no setting for the timeout of `vi.waitFor`, and its one second is too short for a loaded machine.
 const { waitFor } = vi;
 vi.waitFor = (check, options = inject('waitTimeout')) => waitFor(check, options);
+
+// The next test file runs in the same process.
+afterAll(() => {
+  vi.waitFor = waitFor;
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
+});

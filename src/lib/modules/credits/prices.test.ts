@@ -68,7 +68,9 @@ test('the whole input context chooses the price tier, and the last tier has no b
 });
 
 test('the exchange rate is cached for 15 minutes plus jitter', async () => {
-  const rateAt = (minutes: number) => getCnyPerUsd(new Date(minutes * MINUTE_MS), () => 0.5);
+  // Any rate that other test files have read has expired by then.
+  const start = Date.now() + 60 * MINUTE_MS;
+  const rateAt = (minutes: number) => getCnyPerUsd(new Date(start + minutes * MINUTE_MS), () => 0.5);
   await setSetting('billing.cnyPerUsd', '8');
   expect(await rateAt(0)).toBe(8);
   await setSetting('billing.cnyPerUsd', -1);

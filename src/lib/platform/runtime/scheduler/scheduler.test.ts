@@ -8,9 +8,9 @@ beforeEach(() => {
   page.document = Object.assign(new EventTarget(), { hidden: false });
   page.window = new EventTarget();
   for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
-  vi.stubGlobal('requestAnimationFrame', () => 0);
-  vi.stubGlobal('cancelAnimationFrame', () => {});
   vi.useFakeTimers();
+  vi.stubGlobal('requestAnimationFrame', (draw: FrameRequestCallback) => setTimeout(() => draw(performance.now()), 16));
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
 });
 afterEach(() => {
   vi.useRealTimers();
