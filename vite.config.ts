@@ -30,6 +30,11 @@ export default defineConfig({
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,
     target: 'chrome140',
+    // Inserting a stylesheet that has been preloaded parses it, which would hold up the requests for the scripts.
+    modulePreload: {
+      resolveDependencies: (_file, files) =>
+        files.toSorted((a, b) => Number(a.endsWith('.css')) - Number(b.endsWith('.css'))),
+    },
     // The default, 500 kB, is meant for downloads. These chunks are read from the disk.
     chunkSizeWarningLimit: 1000,
   },

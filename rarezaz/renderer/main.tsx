@@ -1,5 +1,6 @@
 // The page's entry point. It stays small, so that it asks the host and fetches the texts while the browser is still
 // compiling React and the screens. Importing the stylesheet here would hold that up too.
+import { systemTimeZone } from '#base/time-zone.ts';
 import { localeMessages } from '#i18n/locale-messages.ts';
 import { defaultUiLocale, pickLocaleFromAcceptLanguage, type UiLocale } from '#i18n/locales.ts';
 import type { HostInfo } from '../shared/api.ts';
@@ -18,15 +19,13 @@ async function bootstrapRenderer(): Promise<void> {
   // The host nearly always chooses the same language, so fetch its texts without waiting for the answer.
   const { locale: systemLocale } = new Intl.PluralRules().resolvedOptions();
   void localeMessages[pickLocaleFromAcceptLanguage(systemLocale) ?? defaultUiLocale]();
-  // The first use of `DateTimeFormat` is slow, so it happens while there is nothing else to do.
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const host = await info;
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
   // `lang` selects the right CJK glyph variants and the screen reader's voice.
   document.documentElement.lang = locale;
   const [{ renderRoot }, messages] = await Promise.all([screens, localeMessages[locale]()]);
   // Fetched again, because nothing has listened to the host's events, such as a sign-in, while the screens loaded.
-  renderRoot(container, await fetchHostInfo(), { locale, messages, timeZone });
+  renderRoot(container, await fetchHostInfo(), { locale, messages, timeZone: systemTimeZone() });
 }
 
 void bootstrapRenderer();

@@ -65,8 +65,10 @@ function Phase({ state }: { readonly state: UpdateState }): ReactNode {
   }
 }
 
-const LINK_CLASSES = mergeClassNames(TEXT_BUTTON_CLASSES, 'font-normal text-shell-muted hover:text-shell-fg');
-
 const Link = (props: ComponentProps<'button'>): ReactNode => (
-  <button type="button" className={LINK_CLASSES} {...props} />
+  <button
+    type="button"
+    className={mergeClassNames(TEXT_BUTTON_CLASSES, 'font-normal text-shell-muted hover:text-shell-fg')}
+    {...props}
+  />
 );

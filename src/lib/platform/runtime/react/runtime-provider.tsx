@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { systemTimeZone } from '#base/time-zone.ts';
 import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import type { QueryManager } from '../queries/query-manager.ts';
 import { createRenderContext } from '../queries/render-context.ts';
@@ -78,7 +79,7 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
 export function captureTimeZone(store: RuntimeStore, mode: RuntimeMode): void {
   if (mode === 'static-preview') return;
   try {
-    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    const timeZone = systemTimeZone();
     if (timeZone) store.getState().setTimezone(timeZone);
   } catch {
     // Browsers throw on an unknown system time zone. Apps run without one.

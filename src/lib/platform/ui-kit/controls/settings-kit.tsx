@@ -6,10 +6,9 @@ import { ShellButton } from './shell-button.tsx';
 export { PillToggleGroup as SegmentedControl } from './shell-parts.tsx';
 
 /** For `input`, `textarea` and `select`. */
-export const SETTINGS_FIELD_CLASSES = mergeClassNames(
-  'min-w-0 rounded-lg border border-shell-border-strong bg-shell-surface px-2.5 py-1.5 text-[12.5px] text-shell-fg',
-  'outline-none placeholder:text-shell-faint focus:border-shell-accent focus:shadow-shell-focus disabled:opacity-50',
-);
+export const SETTINGS_FIELD_CLASSES =
+  'min-w-0 rounded-lg border border-shell-border-strong bg-shell-surface px-2.5 py-1.5 text-[12.5px] text-shell-fg ' +
+  'outline-none placeholder:text-shell-faint focus:border-shell-accent focus:shadow-shell-focus disabled:opacity-50';
 
 /** The centred column that holds a tab's cards. */
 export function SettingsColumn({ children }: { readonly children: ReactNode }): ReactNode {

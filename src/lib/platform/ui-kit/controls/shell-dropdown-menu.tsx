@@ -39,12 +39,12 @@ export interface ShellDropdownMenuProps {
 }
 
 export function ShellDropdownMenu(props: ShellDropdownMenuProps): ReactNode {
-  const { trigger, items, align = 'end', width = 220, className } = props;
+  const { trigger, items, align = 'end', width = 220, className = '' } = props;
   const [open, setOpen] = useState(false);
   const close = useCallback(() => setOpen(false), []);
   const wrapper = useDismissOnOutside<HTMLDivElement>(open, close);
   return (
-    <div ref={wrapper} className={mergeClassNames('relative [app-region:no-drag]', className)}>
+    <div ref={wrapper} className={`relative [app-region:no-drag] ${className}`}>
       {trigger({ 'aria-haspopup': 'menu', 'aria-expanded': open, onClick: () => setOpen(!open) })}
       {open && (
         <MenuPanel
