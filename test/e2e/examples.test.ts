@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
@@ -28,21 +29,32 @@ afterAll(async () => {
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-const PAGES = EXAMPLES.flatMap(({ meta, pages }) => Object.keys(pages).map(page => [meta.id, page] as const));
-
-test.each(PAGES)('%s has no serious accessibility finding on its page %s', async (id, page) => {
-  const spec = exampleOf(id);
-  const app = await host.openApp({
-    ...spec,
-    meta: { ...spec.meta, id: `${id}-${page.toLowerCase()}` },
-    session: { ...spec.session, initialState: { ...spec.session?.initialState, __page: page } },
+describe.each(EXAMPLES)('$meta.name', ({ meta, ...spec }) => {
+  // The tests below begin with an app that nobody has used.
+  const id = `${meta.id}-pages`;
+  let app: Page;
+  beforeAll(async () => {
+    app = await host.openApp({ ...spec, meta: { ...meta, id } });
   });
-  await app.getByRole('main').waitFor();
-  await app.waitForLoadState('networkidle');
-  expect(await seriousAccessibilityFindings(app)).toEqual([]);
-  expect(await app.getByRole('heading', { level: 1 }).count()).toBe(1);
-  await app.close();
+  afterAll(() => app.close());
+
+  test.each(Object.keys(spec.pages))('has no serious accessibility finding on its page %s', async page => {
+    const previous = await app.getByRole('main').elementHandle();
+    await app.evaluate(showInNewSession, [id, page] as const);
+    await previous?.waitForElementState('hidden');
+    await app.getByRole('main').waitFor();
+    await app.waitForLoadState('networkidle');
+    expect(await seriousAccessibilityFindings(app)).toEqual([]);
+    expect(await app.getByRole('heading', { level: 1 }).count()).toBe(1);
+  });
 });
+
+/** Switches the app's window to a new session that starts on that page. */
+async function showInNewSession([appId, page]: readonly [appId: string, page: string]): Promise<void> {
+  const session = (await window.kivoRarezaz?.invoke('sessions.create', { appId })) as SessionSummary;
+  await window.kivoRarezaz?.invoke('runtime.saveSessionState', { sessionId: session.id, state: { __page: page } });
+  location.hash = `/app/${appId}/s/${session.id}`;
+}
 
 describe('the trip planner', () => {
   let app: Page;
