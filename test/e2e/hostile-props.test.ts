@@ -1,6 +1,7 @@
 // A page holds the bridge to the host, so no prop that becomes a URL, HTML or CSS may run script or leave the app.
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
@@ -79,16 +80,20 @@ afterAll(async () => {
   await service.close();
 });
 
-const CASES = Object.entries(ATTACKS).map(([name, text], index) => ({ name, text, id: `hostile-${index}` }));
-
-test.each(CASES)('$name runs nothing, reaches no bridge and keeps the route', async ({ text, id }) => {
-  const enter = { type: 'Button', label: 'Enter', onClick: [{ type: 'navigate', to: 'attack' }] };
+test.each(Object.entries(ATTACKS))('%s runs nothing, reaches no bridge and keeps the route', async (name, text) => {
+  const enter = { type: 'Button', label: `Try ${name}`, onClick: [{ type: 'navigate', to: 'attack' }] };
   const app = await host.openApp({
     version: '0.1',
-    meta: { id, name: 'Hostile', target: 'rarezaz', theme: { preset: 'custom', tokens: { primary: text } } },
+    meta: { id: 'hostile', name: 'Hostile', target: 'rarezaz', theme: { preset: 'custom', tokens: { primary: text } } },
     session: { initialState: stateWith(text) },
     pages: { start: { type: 'Page', children: [enter] }, attack: { type: 'Page', children: nodesWith(text) } },
   });
+  // The window stays open for all documents. Each gets a new page and a new session.
+  await app.evaluate(async () => {
+    const session = (await window.kivoRarezaz?.invoke('sessions.create', { appId: 'hostile' })) as SessionSummary;
+    location.hash = `/app/hostile/s/${session.id}`;
+  });
+  await app.reload();
   await app.getByRole('main').waitFor();
   // The content security policy is the second line of defence. Here it must have nothing to block.
   await app.evaluate(() => {
@@ -98,7 +103,7 @@ test.each(CASES)('$name runs nothing, reaches no bridge and keeps the route', as
     });
   });
   const route = app.url();
-  await app.getByRole('button', { name: 'Enter' }).click();
+  await app.getByRole('button', { name: `Try ${name}` }).click();
 
   await app.locator('.leaflet-marker-icon').click();
   await app.locator('.leaflet-popup').waitFor();
@@ -117,5 +122,4 @@ test.each(CASES)('$name runs nothing, reaches no bridge and keeps the route', as
     route: location.href,
   }));
   expect(outcome).toEqual({ ran: undefined, scriptAttempts: [], injected: 0, framesWithBridge: 0, route });
-  await app.close();
 });
