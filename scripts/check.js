@@ -5,13 +5,14 @@ import { node, root, setUp } from './setup.js';
 
 const env = setUp();
 const biome = ['check', '--error-on-warnings', ...(process.argv.includes('--fix') ? ['--write'] : [])];
-const tsc = join(root, 'node_modules/typescript/bin/tsc');
+// The checks run side by side. Parallel type checkers would only do much of the work twice.
+const tsc = (...args) => [join(root, 'node_modules/typescript/bin/tsc'), ...args, '--singleThreaded'];
 const checks = {
-  types: [tsc],
+  types: tsc(),
   // Again per environment, each with only its own globals.
-  'types of shared code': [tsc, '--project', 'tsconfig/everywhere.json'],
-  'types of pages': [tsc, '--project', 'tsconfig/pages.json'],
-  'types of the host': [tsc, '--build', 'tsconfig/host.json'],
+  'types of shared code': tsc('--project', 'tsconfig/everywhere.json'),
+  'types of pages': tsc('--project', 'tsconfig/pages.json'),
+  'types of the host': tsc('--build', 'tsconfig/host.json'),
   lint: [join(root, 'node_modules/@biomejs/biome/bin/biome'), ...biome],
   imports: [join(root, 'scripts/check-imports.js')],
   'unused files and packages': [join(root, 'node_modules/knip/bin/knip.js'), '--no-progress'],
