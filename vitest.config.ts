@@ -33,7 +33,7 @@ export default defineConfig({
         include: ['**/*.test.{js,ts,tsx}'],
         exclude: [...defaultExclude, ...BROWSER_TESTS, ...E2E_TESTS],
       }),
-      project(120_000, { name: 'browser', include: BROWSER_TESTS, globalSetup: './test/support/pages/bundle.ts' }),
+      project(120_000, { name: 'browser', include: BROWSER_TESTS, globalSetup: './test/support/pages/page-host.ts' }),
       project(240_000, { name: 'e2e', include: E2E_TESTS, globalSetup: './scripts/build-test-bundles.js' }),
     ],
   },

@@ -9,7 +9,7 @@ declare const window: { tested: typeof BlocksPage & { render: (node: ReactNode) 
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../test/support/pages/transcript-blocks-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('transcript-blocks-page');
 });
 afterAll(() => opened.close());
 

@@ -1,18 +1,15 @@
-import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { HostEvent } from '#rarezaz/shared/api.ts';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
-import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import { openTestPage, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
-declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
-};
+declare const window: { tested: Tested<typeof WindowPage> };
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../test/support/pages/window-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('window-page');
   await opened.page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Window)));
 });
 afterAll(() => opened.close());

@@ -1,20 +1,17 @@
-import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { HostEvent } from '#rarezaz/shared/api.ts';
 import { cloudApp, installedApp } from '#test/support/data/listed-apps.ts';
-import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import { openTestPage, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
-declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
-};
+declare const window: { tested: Tested<typeof WindowPage> };
 
 const SIGNED_IN = { baseUrl: 'https://kivo.test', loggedIn: true, upgradeRequired: false };
 const SIGNED_OUT = { ...SIGNED_IN, loggedIn: false };
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../../test/support/pages/window-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('window-page');
 });
 afterAll(() => opened.close());
 

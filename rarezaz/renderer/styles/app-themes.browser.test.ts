@@ -5,7 +5,7 @@ import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../styles.css', import.meta.url).pathname);
+  opened = await openTestPage('ui-kit-page');
 });
 afterAll(() => opened.close());
 

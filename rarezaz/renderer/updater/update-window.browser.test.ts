@@ -1,18 +1,17 @@
-import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
 import { seriousAccessibilityFindings } from '#test/support/pages/accessibility.ts';
-import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import { openTestPage, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as WindowPage from '#test/support/pages/window-page.tsx';
 
 declare const window: {
-  tested: typeof WindowPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
+  tested: Tested<typeof WindowPage>;
   close(): void;
 };
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../../test/support/pages/window-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('window-page');
   await opened.page.setViewportSize({ width: 460, height: 180 });
   await opened.page.evaluate(() => {
     // The panel ignores the route.

@@ -1,15 +1,12 @@
-import type { createElement, ReactNode } from 'react';
 import { localeMessages } from '#i18n/locale-messages.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import type { RunOperationRequest, SessionState } from '#platform/runtime/transport/transport.ts';
 import type * as AppPage from './app-page.tsx';
 import type { StagedAppProps } from './app-page.tsx';
-import { openTestPage, type TestPage } from './page.ts';
+import { openTestPage, type Tested, type TestPage } from './page.ts';
 
-declare const window: {
-  tested: typeof AppPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
-};
+declare const window: { tested: Tested<typeof AppPage> };
 
 /** A real browser page that runs apps, with the test standing in for the service. */
 export interface AppStage extends TestPage {
@@ -37,7 +34,7 @@ export interface ServiceCalls {
 }
 
 export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {}): Promise<AppStage> {
-  const { page, close } = await openTestPage(new URL('app-page.tsx', import.meta.url).pathname);
+  const { page, close } = await openTestPage('app-page');
   const saved: SessionState[] = [];
   await page.route('**/api/run/operation', async route => {
     try {

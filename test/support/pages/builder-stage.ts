@@ -1,13 +1,12 @@
-import type { createElement, ReactNode } from 'react';
 import { EMPTY_TOKEN_STATS, type OpenedBuilder } from '#rarezaz/shared/builder.ts';
 import type { BuilderEvent } from '#rarezaz/shared/stream-relay.ts';
 import { FULL_SAMPLE } from '#test/documents/preview-samples.ts';
 import { appSpec } from '../data/platform-data.ts';
 import type * as BuilderPage from './builder-page.tsx';
-import { openTestPage } from './page.ts';
+import { openTestPage, type Tested } from './page.ts';
 
 export interface BuilderWindow {
-  readonly tested: typeof BuilderPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
+  readonly tested: Tested<typeof BuilderPage>;
 }
 declare const window: BuilderWindow;
 
@@ -15,7 +14,7 @@ export type BuilderStage = Awaited<ReturnType<typeof openBuilderStage>>;
 
 /** The real Builder screen in a browser page, over a scripted host. */
 export async function openBuilderStage() {
-  const { page, close } = await openTestPage(new URL('./builder-page.tsx', import.meta.url).pathname);
+  const { page, close } = await openTestPage('builder-page');
   await page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Window)));
 
   /** A string makes the channel reject with that message. */

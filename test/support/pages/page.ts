@@ -1,41 +1,52 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { UNUSED_FEATURES } from '#rarezaz/shell/browser/launch.ts';
-import { loadBundle } from './bundle.ts';
+import { chromium, type Page } from 'playwright-core';
+import type * as Mount from './mount.ts';
+import { type PageHost, startPageHost } from './page-host.ts';
 
 /** No server listens there: tests intercept requests with `page.route`. */
 const ORIGIN = 'https://app.test/';
-const EMPTY_PAGE = '<!doctype html><html lang="en"><title>Test</title><div id="root"></div></html>';
 
 export interface TestPage {
   readonly page: Page;
   close(): Promise<void>;
 }
 
-/**
- * Opens an empty page in the real browser. `window.tested` holds the module's exports, React's `createElement`, and
- * `render`, which renders a node synchronously in place of the previous one. Stylesheets that the module imports apply.
- */
+/** What `window.tested` holds in a test page: the exports of its module and of `mount.ts`. */
+export type Tested<Module> = Module & typeof Mount;
+
+/** Opens an empty page in the real browser, with the module of this name beside `page.ts`, such as "app-page". */
 export async function openTestPage(module: string): Promise<TestPage> {
-  const [script, browser] = await Promise.all([loadBundle(module), startBrowser()]);
+  // Outside Vitest, such as in a benchmark, the page has a host of its own.
+  const own = process.env.TEST_PAGE_HOST ? undefined : await startPageHost();
+  const host: PageHost = own?.host ?? JSON.parse(process.env.TEST_PAGE_HOST as string);
+  const browser = await chromium.connect(host.browser);
   const page = await browser.newPage();
   page.setDefaultTimeout(60_000);
-  await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: EMPTY_PAGE }));
+  await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: emptyPage(host.files, module) }));
   await page.goto(ORIGIN);
-  await page.addScriptTag({ content: script });
-  return { page, close: () => browser.close() };
+  return {
+    page,
+    async close() {
+      await browser.close();
+      await own?.stop();
+    },
+  };
 }
+
+const emptyPage = (files: string, module: string): string => `<!doctype html>
+  <html lang="en">
+    <title>Test</title>
+    <link rel="stylesheet" crossorigin href="${files}/style.css">
+    <div id="root"></div>
+    <script type="module">
+      import * as mount from '${files}/mount.js';
+      import * as page from '${files}/${module}.js';
+      window.tested = { ...mount, ...page };
+    </script>
+  </html>`;
 
 /** Pauses the page's fake clock, so that no timer fires on a slow machine until the test advances it. */
 export async function stopClock({ clock }: Page, time = Date.now()): Promise<void> {
   await clock.install({ time });
   // The clock runs until paused, and `pauseAt` rejects a time in the past.
   await clock.pauseAt(time + 60_000);
-}
-
-function startBrowser(): Promise<Browser> {
-  const executablePath = process.env.KIVO_BROWSER ?? '/usr/bin/chromium';
-  // This replaces Playwright's own list, which turns paint holding off so that early input isn't dropped.
-  const args = [`--disable-features=${[...UNUSED_FEATURES, 'PaintHolding']}`];
-  // Chromium can't use its sandbox as root.
-  return chromium.launch({ executablePath, args, chromiumSandbox: process.getuid?.() !== 0 });
 }

@@ -1,6 +1,5 @@
 // Runs the Builder's panels in a real browser against the demo service, through the host's cloud proxy.
 import type { Locator, Page } from 'playwright-core';
-import type { createElement, ReactNode } from 'react';
 import { type Handler, refuse } from '#demo-service/http.ts';
 import type { ServiceApp } from '#demo-service/service-state.ts';
 import { localeMessages } from '#i18n/locale-messages.ts';
@@ -9,12 +8,10 @@ import { proxyCloudRequest } from '#rarezaz/main/cloud/cloud-proxy.ts';
 import { CloudConnection } from '#rarezaz/main/cloud/connection.ts';
 import type { AppWorkspace } from '#rarezaz/shared/app-console.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
-import { openTestPage, stopClock, type TestPage } from './page.ts';
+import { openTestPage, stopClock, type Tested, type TestPage } from './page.ts';
 import type * as PanelsPage from './panels-page.tsx';
 
-declare const window: {
-  tested: typeof PanelsPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
-};
+declare const window: { tested: Tested<typeof PanelsPage> };
 
 /** The page's clock is paused, and its time zone is UTC-5. */
 export class PanelStage {
@@ -34,8 +31,7 @@ export class PanelStage {
   }
 
   static async start(): Promise<PanelStage> {
-    const module = new URL('panels-page.tsx', import.meta.url).pathname;
-    const stage = new PanelStage(await CloudService.start(), await openTestPage(module));
+    const stage = new PanelStage(await CloudService.start(), await openTestPage('panels-page'));
     const { page } = stage;
     await page.exposeFunction('proxyCloudRequest', proxyCloudRequest.bind(null, stage.#cloud));
     const devtools = await page.context().newCDPSession(page);

@@ -11,6 +11,8 @@ import { PillToggleGroup } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 
+export { FontStylesheets } from '#platform/ui-kit/font-stylesheets.tsx';
+
 export const seen: unknown[] = [];
 
 export const Kit = (): ReactNode => (

@@ -1,21 +1,15 @@
-import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
-import type { FontStylesheets, FontStylesheetsProps } from './font-stylesheets.tsx';
+import { openTestPage, type Tested, type TestPage } from '#test/support/pages/page.ts';
+import type * as KitPage from '#test/support/pages/ui-kit-page.tsx';
+import type { FontStylesheetsProps } from './font-stylesheets.tsx';
 
-declare const window: {
-  tested: {
-    createElement: typeof createElement;
-    render: (node: ReactNode) => void;
-    FontStylesheets: typeof FontStylesheets;
-  };
-};
+declare const window: { tested: Tested<typeof KitPage> };
 
 let opened: TestPage;
 const requested: string[] = [];
 
 beforeAll(async () => {
-  opened = await openTestPage(new URL('font-stylesheets.tsx', import.meta.url).pathname);
+  opened = await openTestPage('ui-kit-page');
   await opened.page.route('https://fonts.test/**', route => {
     const { pathname } = new URL(route.request().url());
     requested.push(pathname);
@@ -33,7 +27,7 @@ function show(...fonts: FontStylesheetsProps[]): Promise<void> {
 }
 
 const links = () =>
-  opened.page.$$eval('head link', found =>
+  opened.page.$$eval('head link[href^="https://fonts.test"]', found =>
     found.map(link => ['rel', 'href', 'media'].map(name => link.getAttribute(name)).join(' ')),
   );
 

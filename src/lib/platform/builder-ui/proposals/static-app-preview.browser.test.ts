@@ -7,7 +7,7 @@ declare const window: BuilderWindow;
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL(import.meta.resolve('#test/support/pages/builder-page.tsx')).pathname);
+  opened = await openTestPage('builder-page');
   await stopClock(opened.page);
 });
 afterAll(() => opened.close());

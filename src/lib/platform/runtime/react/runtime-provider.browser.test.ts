@@ -1,7 +1,7 @@
-import { createElement, type ReactNode } from 'react';
+import { createElement } from 'react';
 import { renderToString } from 'react-dom/server';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openTestPage, stopClock, type TestPage } from '#test/support/pages/page.ts';
+import { openTestPage, stopClock, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as Fixture from '#test/support/pages/runtime-page.tsx';
 import {
   useCanViewPage,
@@ -13,11 +13,11 @@ import {
   useViewer,
 } from './runtime-hooks.ts';
 
-declare const tested: typeof Fixture & { render(node: ReactNode): void; createElement: typeof createElement };
+declare const tested: Tested<typeof Fixture>;
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../../../../test/support/pages/runtime-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('runtime-page');
   await stopClock(opened.page, 1_000_000);
 });
 afterAll(() => opened.close());

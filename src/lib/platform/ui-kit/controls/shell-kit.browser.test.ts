@@ -1,15 +1,12 @@
-import type { createElement, ReactNode } from 'react';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openTestPage, type TestPage } from '#test/support/pages/page.ts';
+import { openTestPage, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as KitPage from '#test/support/pages/ui-kit-page.tsx';
 
-declare const window: {
-  tested: typeof KitPage & { createElement: typeof createElement; render: (node: ReactNode) => void };
-};
+declare const window: { tested: Tested<typeof KitPage> };
 
 let opened: TestPage;
 beforeAll(async () => {
-  opened = await openTestPage(new URL('../../../../../test/support/pages/ui-kit-page.tsx', import.meta.url).pathname);
+  opened = await openTestPage('ui-kit-page');
   await opened.page.evaluate(() => window.tested.render(window.tested.createElement(window.tested.Kit)));
 });
 afterAll(() => opened.close());
