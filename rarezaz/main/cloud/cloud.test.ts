@@ -324,8 +324,10 @@ describe('calls', () => {
     }
     expect(warn).toHaveBeenCalledWith(expect.stringMatching(/^Ignored 3 malformed entries, the first at 1: /));
 
-    service.answerWith('/api/rarezaz/apps', () => ({ apps: null }));
-    await expect(cloud.listOwnApps()).rejects.toMatchObject({ name: 'CloudError', code: 'invalid_reply' });
+    for (const body of ['{"apps": null}', '<html>Welcome to our Wi-Fi</html>']) {
+      service.answerWith('/api/rarezaz/apps', () => new Response(body));
+      await expect(cloud.listOwnApps()).rejects.toMatchObject({ name: 'CloudError', code: 'invalid_reply' });
+    }
   });
 
   test.each([

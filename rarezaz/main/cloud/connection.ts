@@ -162,7 +162,18 @@ export class CloudConnection extends Emitter<CloudEvents> {
 export async function readJson(response: Response): Promise<unknown> {
   const text = await mapNetworkError(response.text());
   if (hasTooManyValues(text)) throw replyTooLarge();
-  return JSON.parse(text);
+  try {
+    return JSON.parse(text);
+  } catch {
+    // For example, the sign-in page of a public Wi-Fi.
+    throw unreadableReply(text.slice(0, 100));
+  }
+}
+
+/** The reason only goes to the log. */
+export function unreadableReply(reason: string): CloudError {
+  console.warn('[cloud] unexpected reply:', reason);
+  return new CloudError(`The Kivo service sent a reply that ${PRODUCT_NAME} can't read`, undefined, 'invalid_reply');
 }
 
 /** Maps a failed `fetch` or body read to a `CloudError` with the code "offline". */

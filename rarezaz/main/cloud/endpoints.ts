@@ -10,9 +10,8 @@ import type { BuilderAnswer, NewCloudApp } from '#rarezaz/shared/api.ts';
 import type { BuilderSession, BuilderTurnState, TokenStats } from '#rarezaz/shared/builder.ts';
 import type { CloudApp, CloudUser, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
-import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { CloudError } from '../errors.ts';
-import { type CloudConnection, ensureOk, mapNetworkError, readJson } from './connection.ts';
+import { type CloudConnection, ensureOk, mapNetworkError, readJson, unreadableReply } from './connection.ts';
 import * as replies from './reply-schemas.ts';
 import { type CloudRequest, get, post, route } from './request-builders.ts';
 
@@ -272,8 +271,7 @@ async function call(
 function readReply<Reply>(schema: z.ZodType<Reply>, body: unknown): Reply {
   const { success, data, error } = schema.safeParse(body);
   if (success) return data;
-  console.warn('[cloud] unexpected reply:', z.prettifyError(error));
-  throw new CloudError(`The Kivo service sent a reply that ${PRODUCT_NAME} can't read`, undefined, 'invalid_reply');
+  throw unreadableReply(z.prettifyError(error));
 }
 
 async function readAsset(response: Response, _appId: string, name: string): Promise<AssetContent | null> {
