@@ -295,6 +295,7 @@ describe('share links', () => {
     stage.answerOnce('/share');
     await stage.show('SettingsTab', { workspace });
     await stage.shows("Couldn't load share links.");
+    expect(await stage.page.getByText('Loading…').count()).toBe(0);
     await stage.unmount();
     await stage.show('SettingsTab', { workspace });
     expect(await links().textContent()).toBe('Active link · token hiddenExpires 2999-03-15Revoke');

@@ -47,11 +47,8 @@ function AppMembers({ appId, roles, onRequestsChange, onOwnerRolesChange }: Memb
             {notice?.text}
           </SettingsNotice>
           <div className="border-t pt-4">
-            {members ? (
-              <MemberList members={members} roles={roles} actions={actions} />
-            ) : (
-              <SettingsHint>{common('loading')}</SettingsHint>
-            )}
+            {members && <MemberList members={members} roles={roles} actions={actions} />}
+            {!(members || notice) && <SettingsHint>{common('loading')}</SettingsHint>}
           </div>
           {settings && (
             <MemberSettingsSection {...{ roles, settings, isPublic }} onChange={actions.saveMemberSettings} />

@@ -134,14 +134,14 @@ test('a failed update undoes only itself, so the panel ends up showing what the 
   await stage.button('sales', row('ada')).click();
   // This request carries the whole list, so it also grants the role whose own request fails.
   await stage.button('sales', row('bo')).click();
-  await expect
-    .poll(() => [...app.members.values()].map(member => member.roles))
-    .toEqual([['sales'], ['manager', 'sales']]);
 
   boRole.fail();
   await stage.shows('That role no longer exists in the app.');
   adaStatus.fail();
   await stage.shows('Active', row('ada'));
+  await expect
+    .poll(() => [...app.members.values()].map(member => member.roles))
+    .toEqual([['sales'], ['manager', 'sales']]);
   expect([await pressed('ada@x.org'), await pressed('bo@x.org')]).toEqual([['sales'], ['Manager', 'sales']]);
 });
 
@@ -195,5 +195,6 @@ test('a failed load says so and hides the settings', async () => {
   stage.answerOnce('/members');
   await stage.show('MembersPanel', { appId: app.id, roles });
   await stage.shows("Couldn't load members.");
+  expect(await stage.page.getByText('Loading…').count()).toBe(0);
   expect(await stage.page.getByText(/You \(author\)|Let people request access/).count()).toBe(0);
 });
