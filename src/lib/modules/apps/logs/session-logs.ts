@@ -1,6 +1,7 @@
 // Session logs for app owners: one short row for each of a session's latest calls.
 import { randomUUID } from 'node:crypto';
 import { desc, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
+import { errorMessage } from '#base/error-message.ts';
 import { SerializedList } from '#base/serialized-list.ts';
 import { db, preparedOnce, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
@@ -51,7 +52,8 @@ async function tryLog(entry: () => SessionLogEntry): Promise<void> {
   try {
     await writeSessionLog(entry());
   } catch (error) {
-    console.error('[session-logs] row not written', error);
+    // Without the stack: on a full disk, this is printed for each letter that is typed.
+    console.error('[session-logs] row not written:', errorMessage(error));
   }
 }
 
