@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { closeSync, mkdirSync, mkdtempSync, openSync, readdirSync, readSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -39,6 +39,14 @@ async function writeAndKill(folder: string): Promise<string[]> {
   return output.split('\n').slice(0, -1);
 }
 
+function firstNumber(path: string): number {
+  const file = openSync(path, 'r');
+  const bytes = Buffer.alloc(4);
+  readSync(file, bytes);
+  closeSync(file);
+  return bytes.readUInt32LE();
+}
+
 function check(folder: string, acknowledged: readonly string[]) {
   const db = new DatabaseSync(join(folder, 'data.db'));
   const ids = (query: string) => new Set<unknown>(db.prepare(query, { returnArrays: true }).all().flat());
@@ -55,10 +63,10 @@ function check(folder: string, acknowledged: readonly string[]) {
   const assets = join(folder, 'files/owner/asset');
   // A kill may come before the first file.
   mkdirSync(assets, { recursive: true });
-  const stored = new Map(readdirSync(assets).map(name => [name, readFileSync(join(assets, name))]));
-  for (const bytes of stored.values()) expect(bytes.readUInt32LE()).toBe(bytes.length);
+  const stored = new Map(readdirSync(assets).map(name => [name, statSync(join(assets, name)).size]));
+  for (const [name, size] of stored) expect(firstNumber(join(assets, name))).toBe(size);
   for (const { id, size } of db.prepare('SELECT id, size FROM files').all())
-    expect(stored.get(id as string)?.length).toBe(size);
+    expect(stored.get(id as string)).toBe(size);
   db.close();
   // Opening the store removes the killed writer's temporary files.
   new FsObjectStore(join(folder, 'files'));
