@@ -85,6 +85,14 @@ test('End and Shift+Tab reach the last row, whose position screen readers are to
   const extra = { type: 'Text', content: 'more', showIf: 'this.id > 100' };
   const after = { type: 'TextInput', label: 'After' };
   await stage.showNodes([list({ children: [extra, button] }), after], { rows: rows(5000) });
+  // The page grows on the way, as when a batch is revealed just before the key.
+  await stage.page.locator('ul').evaluate(ul => {
+    scrollTo(0, 0);
+    const grow = () => ul.style.setProperty('padding-top', '3000px');
+    document.addEventListener('keydown', () => document.addEventListener('scroll', grow, { once: true }), {
+      once: true,
+    });
+  });
   await stage.page.keyboard.press('End');
   await expect.poll(async () => (await row(4999).boundingBox())?.y).toBeLessThan(600);
   await stage.page.getByLabel('After').press('Shift+Tab');

@@ -3,21 +3,46 @@ import { isEditableTarget } from '#platform/runtime/scheduler/key-combo.ts';
 const MARGIN = '800px';
 const FAST_SCROLL_PX_PER_FRAME = 400;
 
+/** What the End key is scrolling. Callers start over in each render, so this outlives their observers. */
+let scrollingToEnd: Element | undefined;
+
+/**
+ * The End key's animated scroll fixes its target when it starts, so it stops short if the page grows on the way. Nothing
+ * is reported meanwhile, but what was reported just before may still be rendering. Speed alone doesn't identify such a
+ * scroll: a busy machine renders frames in which it hasn't moved.
+ */
+function followEndKey(event: Event): void {
+  if (event.type === 'scrollend' && scrollingToEnd) {
+    const scrolled = event.target === document ? document.scrollingElement : event.target;
+    if (scrolled !== scrollingToEnd) return;
+    if (!isAtEnd(scrollingToEnd)) {
+      scrollingToEnd.scrollTo({ top: scrollingToEnd.scrollHeight, behavior: 'instant' });
+      return;
+    }
+  }
+  const isEndKey = event instanceof KeyboardEvent && event.key === 'End' && !event.defaultPrevented;
+  scrollingToEnd = isEndKey && !isEditableTarget(event.target) ? scrollerFrom(event.target as Element) : undefined;
+}
+
+const isAtEnd = ({ scrollTop, clientHeight, scrollHeight }: Element) => scrollTop + clientHeight >= scrollHeight - 1;
+
+/** The closest element that can still scroll down. */
+function scrollerFrom(element: Element | null): Element | undefined {
+  if (!element) return undefined;
+  const canScroll = element === document.scrollingElement || /auto|scroll/.test(getComputedStyle(element).overflowY);
+  return canScroll && !isAtEnd(element) ? element : scrollerFrom(element.parentElement);
+}
+
 /** Reports elements within 800 px of the visible area, but not while they only fly past. Stops when `signal` aborts. */
 export function observeNear(
   elements: Iterable<Element>,
   onNear: (element: Element) => void,
   signal: AbortSignal,
 ): void {
-  // The End key's animated scroll fixes its target when it starts, so it stops short if the page grows on the way.
-  // Speed alone doesn't identify it: a busy machine renders frames in which it hasn't moved.
-  let scrollingToEnd = false;
-  const trackEndKey = (event: Event) => {
-    scrollingToEnd = event instanceof KeyboardEvent && event.key === 'End' && !isEditableTarget(event.target);
-  };
-  document.addEventListener('keydown', trackEndKey, { signal });
+  // Added once, since the function is always the same.
+  document.addEventListener('keydown', followEndKey);
   for (const type of ['scrollend', 'wheel', 'pointerdown'] as const) {
-    document.addEventListener(type, trackEndKey, { signal, capture: true, passive: true });
+    document.addEventListener(type, followEndKey, { capture: true, passive: true });
   }
 
   const confirm = ({ target, boundingClientRect: before }: IntersectionObserverEntry) => {
