@@ -92,8 +92,9 @@ export class RunningHost {
       const pages = this.#browser?.contexts().flatMap(context => context.pages()) ?? [];
       const page = pages.find(page => page.url() !== 'about:blank' && matches(new URL(page.url())));
       if (!page) throw new Error(`no window shows ${name}, only ${pages.map(page => page.url())}`);
-      const isMounted = await page.evaluate(() => 'kivoWindow' in document.documentElement.dataset);
-      if (!isMounted || !matches(new URL(page.url()))) throw new Error(`${name} is still loading`);
+      // Polls in the page: each call from outside would also keep the browser and Playwright busy while the page loads.
+      await page.waitForFunction(() => 'kivoWindow' in document.documentElement.dataset, undefined, { polling: 10 });
+      if (!matches(new URL(page.url()))) throw new Error(`${name} is still loading`);
       page.setDefaultTimeout(60_000);
       return page;
     });
