@@ -10,6 +10,9 @@ const AXES = {
   y: { box: 'flex-col', separator: 'h-px cursor-row-resize before:-inset-y-1 before:inset-x-0' },
 };
 
+/** Narrower panes, for example at 200% zoom, would show one letter per line. They overflow and scroll instead. */
+const READABLE_WIDTH = 200;
+
 export function SplitPaneComponent({ node, renderChild }: ComponentRendererProps<'SplitPane'>): ReactNode {
   const { id, direction, minSize = 120, children } = node;
   const axis = direction === 'vertical' ? 'y' : 'x';
@@ -35,6 +38,7 @@ export function SplitPaneComponent({ node, renderChild }: ComponentRendererProps
 
   // Flex items whose `flex-grow` values add up to less than 1 don't fill their container.
   const scale = Math.max(1, 1 / total);
+  const minWidth = axis === 'x' ? Math.min(minSize, READABLE_WIDTH) : 0;
   return (
     <div ref={box} data-kivo-split-pane="" className={`flex size-full min-h-0 min-w-0 ${AXES[axis].box}`}>
       {children.map((child, index) => (
@@ -47,8 +51,8 @@ export function SplitPaneComponent({ node, renderChild }: ComponentRendererProps
             />
           )}
           <div
-            style={{ flexGrow: (weights[index] ?? 1) * scale }}
-            className="kivo-pane min-h-0 min-w-0 basis-0 overflow-auto"
+            style={{ flexGrow: (weights[index] ?? 1) * scale, minWidth }}
+            className="kivo-pane min-h-0 basis-0 overflow-auto"
           >
             {renderChild(child)}
           </div>

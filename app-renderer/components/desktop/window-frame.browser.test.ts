@@ -131,6 +131,13 @@ test.each([[[0, -1]], ['none'], [[0.2, 0.2, 9]]])('stored pane sizes of %j give 
   expect(await widthOf(stage.page.locator('.kivo-pane').first())).toBe(499.5);
 });
 
+test('panes without enough room keep a readable width, and scroll', async () => {
+  await showShell({ sidebar: [text('s')], sidebarWidth: 900, children: [{ type: 'SplitPane', children: [text('a'), text('b')] }] });
+  expect(await widthOf(stage.page.locator('.kivo-pane').first())).toBe(120);
+  await stage.page.getByText('b', { exact: true }).scrollIntoViewIfNeeded();
+  expect(await stage.page.locator('.kivo-window-body').evaluate(body => body.scrollLeft)).toBeGreaterThan(0);
+});
+
 test('an Inspector shows its target as `this`, and remembers collapsed sections while nothing is selected', async () => {
   const sections = [
     { label: 'A', children: [text('[{{ this.value }}{{ this.name }}]')] },
