@@ -200,6 +200,7 @@ const action = (fields: object) => ({ type: 'Button', label: 'Add', onClick: [fi
 
 test.each<[node: unknown, issue: string]>([
   [{ type: 'TextInpt' }, 'type: "TextInpt" is unknown; did you mean "TextInput"?'],
+  [{ type: 'Tabel' }, 'type: "Tabel" is unknown; did you mean "Table"?'],
   [{ type: 'Hologram' }, 'type: "Hologram" is unknown'],
   ['Hello', ': must be an object, not "Hello"'],
   [{ type: 'Heading' }, 'content: missing; must be a text or an object'],
