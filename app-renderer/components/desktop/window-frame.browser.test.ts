@@ -132,7 +132,11 @@ test.each([[[0, -1]], ['none'], [[0.2, 0.2, 9]]])('stored pane sizes of %j give 
 });
 
 test('panes without enough room keep a readable width, and scroll', async () => {
-  await showShell({ sidebar: [text('s')], sidebarWidth: 900, children: [{ type: 'SplitPane', children: [text('a'), text('b')] }] });
+  await showShell({
+    sidebar: [text('s')],
+    sidebarWidth: 900,
+    children: [{ type: 'SplitPane', children: [text('a'), text('b')] }],
+  });
   expect(await widthOf(stage.page.locator('.kivo-pane').first())).toBe(120);
   await stage.page.getByText('b', { exact: true }).scrollIntoViewIfNeeded();
   expect(await stage.page.locator('.kivo-window-body').evaluate(body => body.scrollLeft)).toBeGreaterThan(0);
