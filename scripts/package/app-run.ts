@@ -40,6 +40,8 @@ if [ -O "$cache" ] && [ -O "$folder" ]; then
     700:*) export KIVO_CACHE_NODE_AT="$copy" ;;
   esac
 fi
+# Node needs parts of the first half, and waits for each in turn. The subshell keeps the reader from staying a zombie.
+[ "$node" = "$here/node" ] && (head -c ${Math.round(statSync(node).size / 2)} "$node" >/dev/null &)
 exec "$node" ${hostFlags.join(' ')} "$here/app/${HOST_FILE}" "$@"
 `;
 }
