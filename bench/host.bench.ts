@@ -42,7 +42,7 @@ export default async function bench(): Promise<Figure[]> {
     {
       name: 'from process start to the first paint of the launchpad',
       measured: Math.min(...host.slice(1)),
-      limit: 1.6 * Math.min(...bare.slice(1)),
+      limit: 1.5 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     {
