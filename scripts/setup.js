@@ -172,6 +172,15 @@ function isUpToDate(built, names) {
   return existsSync(built) && statSync(built).mtimeMs > Math.max(...sources.map(newestChange));
 }
 
+function putInPlace(draft, built) {
+  // A running host has yet to load some files of its own build. They can join the new ones, because all but the entry
+  // points are named after their content.
+  const mayBeInUse = existsSync(built) && spawnSync('pgrep', ['-f', 'dist/host/start.js']).status !== 1;
+  if (mayBeInUse) cpSync(built, draft, { recursive: true, force: false });
+  rmSync(built, { recursive: true, force: true });
+  renameSync(draft, built);
+}
+
 /** Bundles the host and the pages of its windows, unless a bundle is newer than its sources. */
 export function buildBundles(env) {
   for (const [name, { sources, tool }] of Object.entries(bundles)) {
@@ -186,13 +195,11 @@ export function buildBundles(env) {
     const options = { env: production, stdio: ['ignore', 'ignore', 'inherit'] };
     if (!run(node, [join(modules, program), ...args], options))
       exitWithMessage(`dist/${name} could not be built: see the message above.`);
-    if (!isUpToDate(built, sources)) {
-      // A running host has yet to load some files of its own build. They can join the new ones, because all but the entry
-      // points are named after their content.
-      const mayBeInUse = existsSync(built) && spawnSync('pgrep', ['-f', 'dist/host/start.js']).status !== 1;
-      if (mayBeInUse) cpSync(built, draft, { recursive: true, force: false });
-      rmSync(built, { recursive: true, force: true });
-      renameSync(draft, built);
+    try {
+      if (!isUpToDate(built, sources)) putInPlace(draft, built);
+    } catch (error) {
+      // Another process may have put its own build there in the same moment.
+      if (!isUpToDate(built, sources)) throw error;
     }
     rmSync(draft, { recursive: true, force: true });
   }
