@@ -308,8 +308,8 @@ export interface MessageBoxOptions {
   readonly kind: 'question' | 'warning';
   readonly message: string;
   readonly detail?: string;
+  /** The first has the focus. */
   readonly buttons: readonly string[];
-  readonly defaultButton?: number;
   /** The result when the box is dismissed without a choice. */
   readonly cancelButton?: number;
   /** The window that the box stays in front of. */

@@ -54,10 +54,10 @@ async function askUser(shell: DesktopShell, folder: string, loss: Loss): Promise
   const t = makeT(hostLocale(shell));
   const message = t(`rarezaz.lostData.${loss}.title`);
   const detail = t(`rarezaz.lostData.${loss}.detail`, { path: join(folder, DATABASE) });
-  const choices = loss === 'partly' ? (['startAnew', 'goOn', 'quit'] as const) : (['startAnew', 'quit'] as const);
+  // The first button has the focus, and a stray Enter must not put the data aside.
+  const choices = loss === 'partly' ? (['quit', 'goOn', 'startAnew'] as const) : (['quit', 'startAnew'] as const);
   const buttons = choices.map(name => t(`rarezaz.lostData.${name}`));
-  const last = buttons.length - 1;
-  const box = { kind: 'warning', message, detail, buttons, defaultButton: last, cancelButton: last } as const;
+  const box = { kind: 'warning', message, detail, buttons, cancelButton: 0 } as const;
   const choice = choices[await shell.showMessageBox(box).catch(() => -1)];
   if (choice === 'quit') shell.exit(0);
   if (choice === undefined) {

@@ -421,7 +421,7 @@ test('an app whose install record was lost is listed again after a restart', asy
 });
 
 describe('data that was lost', () => {
-  const START_ANEW = 0;
+  const [QUIT, START_ANEW] = [0, 1];
   const inData = (name: string) => join(folder, 'data', name);
   const listed = async (shell: RecordingShell) => (await call(shell, 'apps.list')).map(({ id }) => id);
   const query = { appId: 'notes/1', operation: 'platform.db.query', params: { collection: 'items' } };
@@ -458,11 +458,11 @@ describe('data that was lost', () => {
     damage();
     const lost = readdirSync(inData('')).filter(name => name.startsWith('data.db'));
     const before = readFileSync(inData('data.db'));
-    const refused = await startWithAnswer(1);
+    const refused = await startWithAnswer(QUIT);
     expect([refused.exitCode, refused.opened]).toEqual([0, []]);
     expect(refused.dialogs[0]).toMatchObject({
       message: expect.stringMatching(title),
-      buttons: ['Start anew', 'Quit'],
+      buttons: ['Quit', 'Start anew'],
     });
     expect(before.equals(readFileSync(inData('data.db')))).toBe(true);
 
@@ -485,7 +485,7 @@ describe('data that was lost', () => {
     await quit(shell);
 
     const again = await startWithAnswer(1);
-    expect(again.dialogs).toMatchObject([{ buttons: ['Start anew', 'Go on', 'Quit'] }]);
+    expect(again.dialogs).toMatchObject([{ buttons: ['Quit', 'Go on', 'Start anew'] }]);
     expect(await listed(again)).toEqual(['notes/1']);
     await quit(again);
     expect((await startWithAnswer(1)).dialogs).toEqual([]);

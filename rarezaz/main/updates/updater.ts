@@ -113,7 +113,6 @@ export class HostUpdater {
       message: this.#text('moveTitle'),
       detail: this.#text('moveDetail'),
       buttons: [this.#text('moveConfirm'), this.#text('cancel')],
-      defaultButton: 0,
       cancelButton: 1,
     });
     return choice === 0;

@@ -48,7 +48,7 @@ const FIRST_BUTTON_CODE = 10;
 
 /** Resolves with the index of the chosen button. `parent` is an X11 window id. */
 export async function showMessageBox(box: MessageBoxOptions, title: string, parent?: number): Promise<number> {
-  const { kind, message, detail, buttons, defaultButton = 0, cancelButton = defaultButton } = box;
+  const { kind, message, detail, buttons, cancelButton = 0 } = box;
   const text = detail ? `${message}\n\n${detail}` : message;
   const common = ['--no-markup', `--title=${title}`];
   const needsWrapping = text.split('\n').some(line => line.length > MAX_UNWRAPPED_LENGTH);
