@@ -78,6 +78,20 @@ test.each<[string, ComponentNode[], string[], string]>([
   await expect.poll(focused).toBe(expected);
 });
 
+test('of two controls that are lost in one frame, the last decides where the focus goes', async () => {
+  const start = button('Start', { showIf: '!state.on', onClick: setState('on', true) });
+  await stage.showNodes([start, button('Stop', { showIf: 'state.on' }), DELETE], { rows: ROWS, gone: 'c' });
+  await stage.page.evaluate(async () => {
+    for (const name of ['Start', 'Delete c']) {
+      const control = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name);
+      control?.focus();
+      control?.click();
+      await new Promise(resolve => setTimeout(resolve));
+    }
+  });
+  await expect.poll(focused).toBe('Delete b');
+});
+
 test('closing a dialog that no control has opened leaves the focus on the page', async () => {
   const { page } = stage;
   const close = button('Close it', { onClick: setState('open', false) });

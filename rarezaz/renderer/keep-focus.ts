@@ -5,17 +5,19 @@ import { canTakeFocus, enterScreen, focusableIn, isTabStop, opensOnFocus } from 
  * to the nearest one.
  */
 export function keepFocus(): void {
+  let lastLoss: Event;
   document.addEventListener('focusout', event => {
     const lost = event.target as HTMLElement;
     // Also undefined when the whole window loses the focus.
     if (event.relatedTarget || document.activeElement === lost) return;
+    lastLoss = event;
     // The browser reports a removal in advance, so the control still has its place.
     const ancestors = event.composedPath() as Node[];
     const controls = focusableIn(document);
     const screen = document.querySelector('main');
     const overlay = lost.closest('dialog, [role=dialog], [role=menu]');
     const moveOn = () => {
-      if (document.activeElement !== document.body || canTakeFocus(lost)) return;
+      if (event !== lastLoss || document.activeElement !== document.body || canTakeFocus(lost)) return;
       const newScreen = document.querySelector('main');
       // Once an overlay has closed, its neighbours in the document may be anywhere on the screen.
       const hasLeftOverlay = overlay?.checkVisibility() === false;
