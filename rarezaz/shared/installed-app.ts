@@ -1,6 +1,7 @@
 import type { MissingRequirement } from '#platform/dsl/compatibility/compatibility.ts';
 import type { SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import type { RarezazFsScope } from '#platform/dsl/document/rarezaz.ts';
 import type { Activity, AgentMessage } from '#platform/runtime/state/store.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
 
@@ -21,7 +22,9 @@ export interface InstalledApp {
   /** Null for an app installed from a bare document. */
   readonly versionId: string | null;
   readonly requires: SpecRequirements;
+  /** As listed in the app's package. What the host allows are the `abilities`. */
   readonly permissions: readonly string[];
+  readonly abilities: readonly AppAbility[];
   /** Where the app runs: in a window of its own, or on the web. */
   readonly target: AppTarget;
   /** Whether this host can run the app; if not, `missing` lists what it lacks. */
@@ -32,6 +35,16 @@ export interface InstalledApp {
   readonly updateAvailable: AvailableUpdate | null;
   readonly launcherPath: string | null;
 }
+
+/** What an app can do on this device. Each has a text in `rarezaz.installQuestion.ability`. */
+export type AppAbility =
+  | `${'read' | 'write'}.${RarezazFsScope}`
+  | 'clipboard'
+  | 'shell'
+  | 'notifications'
+  | 'launchAtLogin'
+  | 'globalShortcuts'
+  | 'internet';
 
 /** Where an app came from: a package file, the user's own account or the Builder, or a bare document. */
 export type AppSource = 'package' | 'own' | 'local';

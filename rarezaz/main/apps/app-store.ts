@@ -27,6 +27,7 @@ import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
+import { abilitiesOf } from './abilities.ts';
 import { applyDeclaredCollections } from './collections.ts';
 import { DiskReserve } from './disk-reserve.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
@@ -58,6 +59,14 @@ export interface RarezazAppMeta {
 type Approval = (spec: AppSpec) => Promise<FailedInstall | undefined>;
 type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
+
+/** What `InstalledApp` tells beyond the install record. */
+type AppFacts = AppTitle & Pick<RarezazAppMeta, 'rarezaz'>;
+const FACTS = {
+  name: apps.name,
+  description: apps.description,
+  rarezaz: sql`json_extract(${apps.spec}, '$.meta.rarezaz')`.mapWith((text: string): AppRarezaz => JSON.parse(text)),
+};
 
 interface AppStoreEvents {
   /** After every install, updates included. */
@@ -130,7 +139,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       throw error;
     }
     this.emit('installed', app.appId);
-    return toInstalledApp(record, title);
+    return toInstalledApp(record, { ...title, rarezaz: spec.meta.rarezaz });
   }
 
   /**
@@ -209,13 +218,13 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /** Most recently installed or updated first. */
   async list(): Promise<InstalledApp[]> {
-    const rows = await db.select({ id: apps.id, name: apps.name, description: apps.description }).from(apps);
-    const titles = new Map(rows.map(row => [row.id, row]));
+    const rows = await db.select({ id: apps.id, ...FACTS }).from(apps);
+    const factsById = new Map(rows.map(row => [row.id, row]));
     return this.#records
       .all()
       .flatMap(record => {
-        const title = titles.get(record.appId);
-        return title ? toInstalledApp(record, title) : [];
+        const facts = factsById.get(record.appId);
+        return facts ? toInstalledApp(record, facts) : [];
       })
       .sort((a, b) => Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt));
   }
@@ -232,8 +241,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
   async get(appId: string): Promise<InstalledApp | null> {
     const record = this.#records.read(appId);
     if (!record) return null;
-    const title = { name: apps.name, description: apps.description };
-    const row = await db.select(title).from(apps).where(eq(apps.id, appId)).get();
+    const row = await db.select(FACTS).from(apps).where(eq(apps.id, appId)).get();
     return row ? toInstalledApp(record, row) : null;
   }
 
@@ -313,7 +321,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
 }
 
 /** Compatibility is recomputed on every read, because the host may have been updated since the install. */
-function toInstalledApp(record: InstallRecord, { name, description }: AppTitle): InstalledApp {
+function toInstalledApp(record: InstallRecord, { name, description, rarezaz }: AppFacts): InstalledApp {
   const { appId: id, requires } = record;
   const { report, minHostVersion } = checkSpecAgainstHost(null, requires);
   const { installedAt, updatedAt, source, author, verified, provenance, versionId, permissions } = record;
@@ -330,6 +338,7 @@ function toInstalledApp(record: InstallRecord, { name, description }: AppTitle):
     versionId,
     requires,
     permissions,
+    abilities: [...abilitiesOf({ target: record.target, rarezaz })],
     target: record.target,
     compatible: report.ok,
     missing: report.missing,

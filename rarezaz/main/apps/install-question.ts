@@ -4,6 +4,7 @@ import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { makeT } from '../i18n.ts';
+import { abilitiesOf } from './abilities.ts';
 import type { AppStore } from './app-store.ts';
 
 export interface QuestionServices {
@@ -52,20 +53,6 @@ export async function mayInstall(
     ...(parent && { parent }),
   });
   return choice === 1;
-}
-
-/** What the host lets an app do on this device. Each has a text in `rarezaz.installQuestion.ability`. */
-function abilitiesOf({ target, rarezaz }: Pick<AppMeta, 'target' | 'rarezaz'>): Set<string> {
-  const { permissions = {}, launchAtLogin, shortcuts = [] } = (target === 'rarezaz' && rarezaz) || {};
-  const { fs, clipboard, shell, notifications } = permissions;
-  const globalShortcuts = shortcuts.some(({ scope }) => scope === 'global');
-  // Every app can use the internet, whatever it declares.
-  const others = { clipboard, shell, notifications, launchAtLogin, globalShortcuts, internet: true };
-  return new Set([
-    ...(fs?.read ?? []).map(scope => `read.${scope}`),
-    ...(fs?.write ?? []).map(scope => `write.${scope}`),
-    ...Object.entries(others).flatMap(([name, isGranted]) => (isGranted ? name : [])),
-  ]);
 }
 
 /** An update from the home folder to a folder in it asks for less. */

@@ -266,6 +266,9 @@ describe('an install from the service', () => {
       app: { source: 'own', provenance: 'own', verified: false, permissions: [], author: { profileUrl } },
     });
 
+    // The draft has no manifest, and its document grants them all the same.
+    expect(await device.apps.list()).toMatchObject([{ abilities: ['read.documents', 'clipboard', 'internet'] }]);
+
     for (const name of ['logo.svg', 'gone.svg', 'new.svg', 'broken.svg']) setAsset(name, 'second');
     device.service.answerWith('/api/apps/notes/asset/gone.svg', () => refuse(404, 'Gone'));
     device.service.answerWith('/api/apps/notes/asset/broken.svg', () => refuse(500, 'Broken'));

@@ -10,6 +10,7 @@ const PROVENANCES = ['own', 'reviewed', 'unreviewed', 'local'] as const;
 
 export function AppDetails({ row }: { readonly row: LauncherRow }): ReactNode {
   const t = useTranslations('rarezaz.launcher');
+  const tAbility = useTranslations('rarezaz.installQuestion.ability');
   const locale = useUiLocale();
   const { installed } = row;
 
@@ -31,7 +32,7 @@ export function AppDetails({ row }: { readonly row: LauncherRow }): ReactNode {
           {installed ? formatDate(installed.installedAt, locale) : '—'}
         </DetailRow>
         <DetailRow label={t('details.permissions')}>
-          {installed ? installed.permissions.join(' · ') || t('details.permissionsNone') : '—'}
+          {installed?.abilities.map(ability => tAbility(ability)).join(' · ') ?? '—'}
         </DetailRow>
         {isRunnable(row) && (
           <DetailRow label={t('launcherStub.detail')}>

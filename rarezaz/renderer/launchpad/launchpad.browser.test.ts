@@ -151,13 +151,19 @@ describe('the list', () => {
     expect(hidden).toBe(0);
   });
 
-  test('shows every permission of an app', async () => {
-    const permissions = ['fs.read:documents', 'fs.read:downloads', 'fs.write:documents', 'clipboard', 'notifications'];
-    await answer({ 'apps.list': [installedApp('Notes', { permissions })] });
+  test('shows everything that an app can do', async () => {
+    const abilities = ['read.documents', 'write.documents', 'clipboard', 'internet'] as const;
+    await answer({ 'apps.list': [installedApp('Notes', { abilities })] });
     await emit('apps:changed');
     await row('Notes').click();
     const isCut = (value: HTMLElement) => value.scrollWidth > value.clientWidth;
-    expect(await text(permissions.join(' · ')).evaluate(isCut)).toBe(false);
+    const sentences = [
+      'Read the files in your Documents folder',
+      'Create and change files in your Documents folder',
+      'Read and replace what you have copied',
+      'Exchange data with the internet',
+    ];
+    expect(await text(sentences.join(' · ')).evaluate(isCut)).toBe(false);
   });
 
   test('adds and removes a launcher shortcut', async () => {

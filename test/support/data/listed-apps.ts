@@ -16,6 +16,7 @@ export const installedApp = (id: string, values: Partial<InstalledApp> = {}): In
   versionId: 'v1',
   requires: computeSpecRequirements({}),
   permissions: [],
+  abilities: ['internet'],
   compatible: true,
   missing: [],
   minHostVersion: '1.0.0',

@@ -1,0 +1,21 @@
+import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
+import type { AppAbility } from '#rarezaz/shared/installed-app.ts';
+
+/** What the host lets an app do on this device, which its document alone decides. */
+export function abilitiesOf({ target, rarezaz }: Pick<AppMeta, 'target' | 'rarezaz'>): Set<AppAbility> {
+  const { permissions = {}, launchAtLogin, shortcuts = [] } = (target === 'rarezaz' && rarezaz) || {};
+  const { fs, clipboard, shell, notifications } = permissions;
+  const globalShortcuts = shortcuts.some(({ scope }) => scope === 'global');
+  const abilities = [
+    ...(fs?.read ?? []).map(scope => `read.${scope}` as const),
+    ...(fs?.write ?? []).map(scope => `write.${scope}` as const),
+    clipboard && 'clipboard',
+    shell && 'shell',
+    notifications && 'notifications',
+    launchAtLogin && 'launchAtLogin',
+    globalShortcuts && 'globalShortcuts',
+    // Every app can use the internet, whatever it declares.
+    'internet',
+  ] as const;
+  return new Set(abilities.filter(ability => !!ability));
+}
