@@ -3,6 +3,7 @@ import { and, count, eq, ne, sql } from 'drizzle-orm';
 import { Emitter } from '#base/emitter.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
+import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { db } from '#infra/db/db.ts';
 import { apps } from '#infra/db/schema.ts';
@@ -23,13 +24,13 @@ import type {
   InstalledApp,
   InstallResult,
 } from '#rarezaz/shared/installed-app.ts';
-import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
 import { abilitiesOf } from './abilities.ts';
 import { applyDeclaredCollections } from './collections.ts';
 import { DiskReserve } from './disk-reserve.ts';
+import { installFailure } from './install-failure.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
 export interface InstallSpecInput {
@@ -86,9 +87,11 @@ export class AppStore extends Emitter<AppStoreEvents> {
   readonly #approvals = new TaskQueue();
   readonly #records: InstallRecords;
   readonly #reserve: DiskReserve;
+  readonly #locale: string;
 
-  constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>) {
+  constructor({ dataDir, viewer }: Pick<RarezazRuntime, 'dataDir' | 'viewer'>, locale: string = defaultUiLocale) {
     super();
+    this.#locale = locale;
     this.tenantId = viewer.user.id;
     this.#records = new InstallRecords(join(dataDir, 'installs'));
     this.#reserve = new DiskReserve(dataDir);
@@ -100,19 +103,18 @@ export class AppStore extends Emitter<AppStoreEvents> {
    */
   async installSpec(input: InstallSpecInput, approve?: Approval): Promise<InstallResult> {
     if (faultyField(input.spec)?.fault === 'too large') {
-      const advice = 'Its author can move data and pictures out of its document.';
-      return { ok: false, reason: 'invalid', message: `This app is too large to be installed. ${advice}` };
+      return installFailure(this.#locale, 'invalid', 'tooLarge');
     }
     const { requires, report, minHostVersion } = checkSpecAgainstHost(input.spec, input.requires);
-    const refusal = { ok: false, reason: 'incompatible', missing: report.missing, minHostVersion } as const;
-    if (!report.ok) return { ...refusal, message: `This app needs ${PRODUCT_NAME} ≥ ${minHostVersion}` };
+    const refuse = (key: string, values: Record<string, string>): FailedInstall => ({
+      ...installFailure(this.#locale, 'incompatible', key, values),
+      missing: report.missing,
+      minHostVersion,
+    });
+    if (!report.ok) return refuse('needsHost', { version: minHostVersion });
 
     const parsed = AppSpecSchema.safeParse(input.spec);
-    if (!parsed.success) {
-      const path = parsed.error.issues[0]?.path.join('.') ?? 'spec';
-      const message = `This app uses settings this version of ${PRODUCT_NAME} can't read (${path}). Update the app.`;
-      return { ...refusal, message };
-    }
+    if (!parsed.success) return refuse('unknownSettings', { path: parsed.error.issues[0]?.path.join('.') ?? 'spec' });
 
     const install = async (): Promise<InstallResult> => ({
       ok: true,

@@ -112,6 +112,13 @@ describe('a package file', () => {
     expect(device.footprint()).toEqual(before);
   });
 
+  test('that can’t be read is refused in the user’s language', async () => {
+    writeFileSync(packagePath, 'no archive');
+    expect(await installPackage({ ...device, locale: 'ja' }, packagePath)).toMatchObject({
+      message: 'このアプリパッケージを読み取れません（not a .kivoapp zip archive）。',
+    });
+  });
+
   test('is installed with what the service and the manifest say, and replaces its assets', async () => {
     writeFileSync(packagePath, pack());
     expect(await installPackage(device, packagePath)).toMatchObject({

@@ -3,52 +3,59 @@
 // can run into are returned as an `InstallResult`, not thrown.
 import { errorMessage } from '#base/error-message.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
-import type { AppAuthor, AppSource, FailedInstall, InstallResult } from '#rarezaz/shared/installed-app.ts';
+import {
+  type AppAuthor,
+  type AppSource,
+  type FailedInstall,
+  type InstallResult,
+  installError,
+} from '#rarezaz/shared/installed-app.ts';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
 import { CloudError } from '../errors.ts';
+import { makeT } from '../i18n.ts';
 import type { AppStore } from './app-store.ts';
 import { syncAssetsFromCloud } from './cloud-sync.ts';
+import { installFailure } from './install-failure.ts';
 import { mayInstall, type QuestionServices } from './install-question.ts';
 import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';
 
 export interface InstallServices {
   readonly apps: AppStore;
   readonly cloud: CloudClient;
+  readonly locale: string;
 }
 
-type FilePicker = Pick<DesktopShell, 'showOpenDialog' | 'focusedWindow'>;
 type AskingServices = InstallServices & QuestionServices;
+type PickingServices = AskingServices & { readonly shell: Pick<DesktopShell, 'showOpenDialog'> };
 
+/** The service's codes for a download that it refuses, and their texts. */
 const DOWNLOAD_REFUSALS: ReadonlyMap<string | undefined, string> = new Map([
-  ['unpublished', 'This app has no published version yet — install the draft instead.'],
-  ['not_configured', 'Package downloads are not enabled on this Kivo deployment.'],
+  ['unpublished', 'unpublished'],
+  ['not_configured', 'notConfigured'],
 ]);
 
-const failed = (reason: FailedInstall['reason'], message: string): FailedInstall => ({ ok: false, reason, message });
+const CANCELLED: FailedInstall = { ok: false, reason: 'cancelled', message: 'cancelled' };
 
 /** Installs a package file. Without a path, asks the user for one. */
-export async function installPackage(
-  services: AskingServices & { readonly shell: FilePicker },
-  path?: string,
-): Promise<InstallResult> {
-  const file = path || (await choosePackageFile(services.shell));
-  if (!file) return failed('cancelled', 'cancelled');
+export async function installPackage(services: PickingServices, path?: string): Promise<InstallResult> {
+  const file = path || (await choosePackageFile(services));
+  if (!file) return CANCELLED;
   let parsed: ParsedPackage;
   try {
     parsed = await parsePackageFile(file);
   } catch (error) {
-    return failed('invalid', errorMessage(error));
+    return installFailure(services.locale, 'invalid', 'unreadable', { reason: errorMessage(error) });
   }
   return verifyAndInstall(services, parsed, { source: 'package', asking: services });
 }
 
-async function choosePackageFile(shell: FilePicker): Promise<string | undefined> {
+async function choosePackageFile({ shell, locale }: PickingServices): Promise<string | undefined> {
   const parent = shell.focusedWindow;
   const [path] = await shell.showOpenDialog({
-    title: 'Install a Kivo app',
+    title: makeT(locale)('rarezaz.install.choosePackage'),
     select: 'file',
     filters: [{ name: PACKAGE_FILE_TYPE.name, extensions: [PACKAGE_FILE_TYPE.extension] }],
     ...(parent && { parent }),
@@ -63,7 +70,10 @@ export async function installFromCloud(
   version: string,
 ): Promise<InstallResult> {
   if (version === 'latest') return installLatest(services, appId);
-  return services.cloud.ownAppSpec(appId).then(draft => installDraft(services, draft), cloudFailure);
+  return services.cloud.ownAppSpec(appId).then(
+    draft => installDraft(services, draft),
+    error => cloudFailure(services, error),
+  );
 }
 
 /** Installs the published package. Any web page can open an install link. */
@@ -80,14 +90,15 @@ async function installLatest(
     bytes = await services.cloud.downloadPackage(appId, 'latest');
   } catch (error) {
     const refusal = error instanceof CloudError && DOWNLOAD_REFUSALS.get(error.code);
-    return refusal ? failed('error', refusal) : cloudFailure(error);
+    return refusal ? installFailure(services.locale, 'error', refusal) : cloudFailure(services, error);
   }
   let parsed: ParsedPackage;
   try {
     parsed = await parsePackageBytes(bytes);
   } catch (error) {
     const message = errorMessage(error);
-    return failed('invalid', error instanceof PackageError ? `${error.reason}: ${message}` : message);
+    const reason = error instanceof PackageError ? `${error.reason}: ${message}` : message;
+    return installFailure(services.locale, 'invalid', 'unreadable', { reason });
   }
   return verifyAndInstall(services, parsed, { source: 'own', requestedId: appId, asking });
 }
@@ -101,29 +112,30 @@ interface PackageOrigin {
 }
 
 async function verifyAndInstall(
-  { apps, cloud }: InstallServices,
+  services: InstallServices,
   { manifest, signature, contentHash, spec, assets }: ParsedPackage,
   { source, requestedId, asking }: PackageOrigin,
 ): Promise<InstallResult> {
+  const { apps, cloud, locale } = services;
   let verdict: PackageVerdict;
   try {
     verdict = await cloud.verifyPackage({ manifest, signature, contentHash });
   } catch (error) {
-    return cloudFailure(error);
+    return cloudFailure(services, error);
   }
   if (!verdict.ok) {
     return verdict.reason === 'revoked' || verdict.revoked
-      ? failed('revoked', 'This app package has been revoked by its author or the platform.')
-      : failed('unverified', `Package signature could not be verified (${verdict.reason || 'unknown'}).`);
+      ? installFailure(locale, 'revoked', 'revoked')
+      : installFailure(locale, 'unverified', 'unverified', { reason: verdict.reason || 'unknown' });
   }
   const { id, versionId, permissions } = manifest.app;
   const author = verdict.author ?? manifest.author;
   const provenance = verdict.provenance ?? 'unreviewed';
   // The service's own answer for an app may change its author.
   const refuseOtherAuthor = async () =>
-    id === requestedId ? undefined : findOtherAuthor(apps, id, author, provenance);
+    id === requestedId ? undefined : findOtherAuthor(services, id, author, provenance);
   const approve = async ({ meta }: AppSpec) => {
-    if (asking && !(await mayInstall(asking, { meta, author, provenance }))) return failed('cancelled', 'cancelled');
+    if (asking && !(await mayInstall(asking, { meta, author, provenance }))) return CANCELLED;
     // The question may have been open for long.
     return refuseOtherAuthor();
   };
@@ -145,7 +157,7 @@ async function verifyAndInstall(
  * isn't known was installed from a document or a draft, and only a package of the user's own may replace it.
  */
 async function findOtherAuthor(
-  apps: AppStore,
+  { apps, locale }: InstallServices,
   appId: string,
   author: AppAuthor,
   provenance: string,
@@ -153,8 +165,7 @@ async function findOtherAuthor(
   const installed = await apps.get(appId);
   if (!installed) return undefined;
   if (installed.author ? installed.author.userId === author.userId : provenance === 'own') return undefined;
-  const whose = installed.author ? 'is by another author' : 'may be by another author';
-  return failed('error', `This package would replace “${installed.name}”, which ${whose}. Remove that app first.`);
+  return installFailure(locale, 'error', installed.author ? 'otherAuthor' : 'unknownAuthor', { name: installed.name });
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
@@ -185,9 +196,8 @@ async function signedInAuthor(cloud: CloudClient): Promise<AppAuthor | null> {
   return { userId, username, displayName, avatarUrl, profileUrl: username ? `${cloud.baseUrl}/u/${username}` : null };
 }
 
-function cloudFailure(error: unknown): FailedInstall {
+function cloudFailure({ locale }: InstallServices, error: unknown): FailedInstall {
   const { code, status, message } = error as CloudError;
-  if (code === 'offline')
-    return failed('offline', 'Installing needs an internet connection so the package can be verified.');
-  return failed('error', status === 401 ? 'Sign in to Kivo to install your own apps.' : message);
+  if (code === 'offline') return installFailure(locale, 'offline', 'offline');
+  return status === 401 ? installFailure(locale, 'error', 'signedOut') : installError({ message });
 }

@@ -36,9 +36,9 @@ export function createContext(
   access: PageAccess,
   linkRule: LinkRule,
 ): HostContext {
-  const apps = new AppStore(runtime);
-  const sessions = new AppSessions(runtime, apps, cloud);
   const locale = hostLocale(shell);
+  const apps = new AppStore(runtime, locale);
+  const sessions = new AppSessions(runtime, apps, cloud);
   const t = makeT(locale);
   const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
   const rarezazHost = new NativeRarezazHost(shell);
