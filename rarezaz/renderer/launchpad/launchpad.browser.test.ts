@@ -107,6 +107,25 @@ describe('the list', () => {
     await row('Draft').waitFor();
   });
 
+  test('says that the service can’t be reached when it doesn’t answer', async () => {
+    await opened.page.clock.install();
+    await opened.page.evaluate(() => window.tested.answer('cloud.apps.list', new Promise(() => {})));
+    await emit('cloud:changed', SIGNED_IN);
+    await expect.poll(() => requests('cloud.apps.list')).toHaveLength(1);
+    await opened.page.clock.fastForward(15_000);
+    await opened.page.getByText("The Kivo service can't be reached.").waitFor();
+  });
+
+  test('tells how to get the new version of a running app after its update', async () => {
+    const updateAvailable = { versionId: 'v2', compatible: true, minHostVersion: '1.0.0' };
+    const app = installedApp('Notes', { updateAvailable });
+    await answer({ 'apps.list': [app], 'apps.running': ['Notes'], 'apps.installFromCloud': { ok: true, app } });
+    await mount();
+    await row('Notes').click();
+    await button('Update').click();
+    await opened.page.getByText('"Notes" has been updated. Close its window').waitFor();
+  });
+
   test('shows every failed call in the banner', async () => {
     await answer({
       'apps.list': 'No list',

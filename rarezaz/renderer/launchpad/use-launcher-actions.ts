@@ -44,20 +44,24 @@ export function useLauncherActions(
       return work.finally(() => setBusyId(null));
     }
 
-    /** The list shows that an install has worked. */
-    async function reportFailure(install: Promise<InstallResult>): Promise<void> {
+    /** The list shows that an install has worked. Returns whether it has. */
+    async function reportFailure(install: Promise<InstallResult>): Promise<boolean> {
       const result = await install.catch(installError);
       setInstallResult(result.ok || result.reason === 'cancelled' ? null : result);
       setError(null);
+      return result.ok;
     }
 
     return {
       run: reporting(({ id }, sessionId) => invokeHost('apps.openWindow', { appId: id, sessionId })),
       build: appId => setRoute(builderRoute(appId)),
-      install(row) {
-        const request = { appId: row.id, version: versionToInstall(row) };
-        void reportFailure(whileBusy(row.id, invokeHost('apps.installFromCloud', request)));
-      },
+      install: reporting(async row => {
+        const { id, name, running } = row;
+        const request = { appId: id, version: versionToInstall(row) };
+        const isInstalled = await reportFailure(whileBusy(id, invokeHost('apps.installFromCloud', request)));
+        // An open window keeps the version that it has loaded.
+        if (isInstalled && running) setInfo(t('updatedWhileRunning', { name }));
+      }),
       installPackage: () => void reportFailure(invokeHost('apps.installPackage', {})),
       openExternal: reporting(url => invokeHost('shell.openExternal', { url })),
       addLauncher: reporting(async ({ id, name }) => {

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
+import { withTimeout } from '#base/with-timeout.ts';
 import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
@@ -13,10 +14,13 @@ export interface LauncherApps {
 }
 
 const NONE: readonly never[] = [];
+/** Long enough for a slow line. A service that takes the connection but never answers would go unmentioned. */
+const CLOUD_TIMEOUT_MS = 15_000;
 
 /** Loads the installed, cloud and running apps, and keeps them current. `onError` must be stable. */
 export function useLauncherApps(cloud: CloudStatus, onError: (message: string) => void): LauncherApps {
-  const untitled = useTranslations('rarezaz.launcher')('untitled');
+  const t = useTranslations('rarezaz');
+  const untitled = t('launcher.untitled');
   const [installed, setInstalled] = useState<readonly InstalledApp[]>();
   const [cloudApps, setCloudApps] = useState<readonly ListedCloudApp[]>();
   const [running, setRunning] = useState<readonly string[]>();
@@ -27,8 +31,13 @@ export function useLauncherApps(cloud: CloudStatus, onError: (message: string) =
   useEffect(() => {
     setCloudApps(undefined);
     if (!cloud.loggedIn) return undefined;
-    return followList(['apps:changed'], () => invokeHost('cloud.apps.list'), setCloudApps, onError);
-  }, [cloud, onError]);
+    const listCloudApps = async () => {
+      const list = await withTimeout(CLOUD_TIMEOUT_MS, invokeHost('cloud.apps.list'), null);
+      if (!list) throw new Error(t('serviceUnreachable'));
+      return list;
+    };
+    return followList(['apps:changed'], listCloudApps, setCloudApps, onError);
+  }, [cloud, onError, t]);
 
   const rows = useMemo(
     () => mergeLauncherRows(installed ?? NONE, cloudApps ?? NONE, new Set(running), untitled),
