@@ -1,5 +1,5 @@
 import type { Translator } from '#i18n/translator.ts';
-import { asDatabaseError } from '#infra/db/statement-errors.ts';
+import { asDatabaseError, DISK_FULL } from '#infra/db/statement-errors.ts';
 import type { IpcErrorEnvelope } from '../shared/ipc-error.ts';
 
 /** A rejected IPC request, with an HTTP-style status. */
@@ -31,7 +31,10 @@ export class CloudError extends Error {
 /** Serializes an error for a page. The technical reason why the service can't be reached only goes to the log. */
 export function failure(thrown: unknown, t: Translator): IpcErrorEnvelope {
   const known = asDatabaseError(thrown);
-  if (known) return { __kivoIpcError: true, message: known.message, status: 422, code: known.code };
+  if (known) {
+    const message = known.code === DISK_FULL ? t('rarezaz.diskFull') : known.message;
+    return { __kivoIpcError: true, message, status: 422, code: known.code };
+  }
   if (!Error.isError(thrown)) return { __kivoIpcError: true, message: String(thrown) };
   const { message } = thrown;
   if (!(thrown instanceof RouteError || thrown instanceof CloudError)) return { __kivoIpcError: true, message };

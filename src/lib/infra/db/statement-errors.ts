@@ -8,6 +8,7 @@ const SQLITE_FULL = 13;
 const DATABASE_ERROR = 'database_error';
 /** The code of the error for a database that is damaged, in whole or in part. */
 export const DATABASE_DAMAGED = 'database_damaged';
+export const DISK_FULL = 'disk_full';
 
 interface Failure {
   readonly code: string;
@@ -41,7 +42,7 @@ const FAILURES: ReadonlyMap<number, Failure> = new Map([
   [8, BLOCKED],
   [10, { code: 'disk_error', message: 'The disk reported an error. Check that it is connected and try again.' }],
   [11, DAMAGED],
-  [SQLITE_FULL, { code: 'disk_full', message: 'The disk is full. Free up some space and try again.' }],
+  [SQLITE_FULL, { code: DISK_FULL, message: 'The disk is full. Free up some space and try again.' }],
   [14, BLOCKED],
   [18, TOO_MUCH],
   [26, DAMAGED],
