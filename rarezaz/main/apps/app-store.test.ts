@@ -172,6 +172,14 @@ test('an odd value from a service costs a record only that value', async () => {
   });
 });
 
+test('an app whose document is damaged is still listed, so that it can be removed', async () => {
+  for (const id of ['a', 'b']) await install(spec(id));
+  data.sqlite.exec("UPDATE apps SET spec = '{' WHERE id = 'a'");
+  expect(await apps.list()).toHaveLength(2);
+  await apps.remove('a');
+  expect(await apps.list()).toHaveLength(1);
+});
+
 test('removal deletes the row, record and data, even if the record is missing', async () => {
   const removed = vi.fn();
   apps.on('removed', removed);

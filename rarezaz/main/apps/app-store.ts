@@ -66,7 +66,10 @@ type AppFacts = AppTitle & Pick<RarezazAppMeta, 'rarezaz'>;
 const FACTS = {
   name: apps.name,
   description: apps.description,
-  rarezaz: sql`json_extract(${apps.spec}, '$.meta.rarezaz')`.mapWith((text: string): AppRarezaz => JSON.parse(text)),
+  // Null for a damaged document, which must not hide the other apps.
+  rarezaz: sql`iif(json_valid(${apps.spec}), json_extract(${apps.spec}, '$.meta.rarezaz'), NULL)`.mapWith(
+    (text: string): AppRarezaz => JSON.parse(text),
+  ),
 };
 
 interface AppStoreEvents {
