@@ -1,11 +1,49 @@
-import { dirname } from 'node:path';
-import { defineConfig } from 'rolldown';
+import { basename, dirname, join } from 'node:path';
+import { build, defineConfig, type Plugin } from 'rolldown';
 
 /** They load native code, so they can't be bundled. */
 export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 
 /** Only rendering PDFs needs the canvas, and the host only extracts their text. */
 export const EXTERNAL_PACKAGES = [...NATIVE_PACKAGES, '@napi-rs/canvas'];
+
+const PROGRAM_URL = /new URL\('(\.\/[\w-]+\.ts)', import\.meta\.url\)/;
+
+/**
+ * Bundles the programs that the host runs in other processes and threads, which its sources name by URL, and puts them
+ * beside the host.
+ */
+export const programBundles: Plugin = {
+  name: 'program-bundles',
+  transform: {
+    filter: { code: PROGRAM_URL },
+    async handler(code, id) {
+      const [url = '', file = ''] = PROGRAM_URL.exec(code) ?? [];
+      const isRunner = basename(file) === 'op-runner.ts';
+      // A build of its own: a chunk shared with the host could import the host's entry point, and so start it.
+      const { output } = await build({
+        input: join(dirname(id), file),
+        platform: 'node',
+        logLevel: 'warn',
+        external: EXTERNAL_PACKAGES,
+        // The sandbox's functions are evaluated from their source text, and must reach it exactly as written.
+        treeshake: !isRunner,
+        output: {
+          // A running host must find its own programs after the next build.
+          entryFileNames: '[name]-[hash].mjs',
+          chunkFileNames: '[name]-[hash].mjs',
+          // A single file, which is all that the runner may read.
+          codeSplitting: !isRunner,
+          minify: false,
+        },
+        write: false,
+      });
+      for (const chunk of output)
+        if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName: chunk.fileName, source: chunk.code });
+      return code.replace(url, `new URL('./${output[0].fileName}', import.meta.url)`);
+    },
+  },
+};
 
 /**
  * The host as `npm start` runs it. Loading its hundreds of modules one by one takes a quarter of the start. They become
@@ -17,6 +55,7 @@ export default defineConfig({
   logLevel: 'warn',
   external: EXTERNAL_PACKAGES,
   plugins: [
+    programBundles,
     {
       name: 'source-folders',
       // The sources look for files beside themselves.

@@ -5,10 +5,10 @@ import { join } from 'node:path';
 import { installLocalRuntime } from '#infra/control-plane/local/local-runtime.ts';
 import { EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
-import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
 import { residentMemory } from '#rarezaz/main/runtime/resident-memory.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import { addApp, addUser, appSpec } from '#test/support/data/platform-data.ts';
+import { bundleRunner } from '#test/support/host/bundled-runner.ts';
 import { type Bench, medianMs, medianOf, medianRatio } from './support/measure.ts';
 
 const CACHED_BODIES = 256;
@@ -40,6 +40,7 @@ const batchMs = (run: () => unknown) => medianMs(run, { rounds: 100 });
 
 const bench: Bench = async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'sandbox-bench-'));
+  const { createRarezazOpExecutor } = await bundleRunner(dataDir);
   let runner: ChildProcess | undefined;
   const executor = createRarezazOpExecutor({
     startChildProcess(options: ChildProcessOptions) {
@@ -81,7 +82,7 @@ const bench: Bench = async () => {
   runtime.close();
   rmSync(dataDir, { recursive: true });
   return [
-    { name: "start of an app's runner, against a bare Node process", measured: startRatio, limit: 5, unit: 'times' },
+    { name: "start of an app's runner, against a bare Node process", measured: startRatio, limit: 2, unit: 'times' },
     { name: 'return a parameter, against a bare round trip', measured: echoRatio, limit: 4, unit: 'times' },
     {
       name: 'ten collection calls, against ten round trips and direct calls',

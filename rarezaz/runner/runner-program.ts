@@ -1,12 +1,9 @@
 import { join } from 'node:path';
-import { BUILD } from '#base/build-settings.ts';
+import { fileURLToPath } from 'node:url';
 
 const root = join(import.meta.dirname, '..', '..');
 
-/** In a package the runner is this single file, beside the host's bundle. */
-export const BUNDLED_RUNNER_FILE = 'op-runner.mjs';
-
-export const RUNNER_PROGRAM = join(import.meta.dirname, BUILD ? BUNDLED_RUNNER_FILE : 'op-runner.ts');
+export const RUNNER_PROGRAM = fileURLToPath(new URL('./op-runner.ts', import.meta.url));
 
 const SOURCE_FILES = [
   'package.json',
@@ -16,8 +13,8 @@ const SOURCE_FILES = [
   'src/lib/platform/operations/op-module',
 ];
 
-/** The only paths the runner may read: its own code. */
-const READABLE_PATHS = BUILD ? [RUNNER_PROGRAM] : SOURCE_FILES.map(path => join(root, path));
+/** The only paths the runner may read: its own code, which is a single file if it is bundled. */
+const READABLE_PATHS = RUNNER_PROGRAM.endsWith('.ts') ? SOURCE_FILES.map(path => join(root, path)) : [RUNNER_PROGRAM];
 
 /**
  * Process-level defences, in case a body escapes its context: no `eval`, and the permission model, which denies network,

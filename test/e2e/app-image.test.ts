@@ -164,7 +164,7 @@ describe('a host that runs from the image', () => {
 
   test('runs operations with all the runner’s restrictions', async () => {
     expect(await run('probe')).toEqual({ bytes: 32 });
-    const [, ...args] = commandLinesWith(folder).find(line => line.at(-1)?.endsWith('/op-runner.mjs')) ?? [];
+    const [, ...args] = commandLinesWith(folder).find(line => line.at(-1)?.includes('/op-runner-')) ?? [];
     const program = args.pop();
     const restrictions = runnerFlags().filter(flag => !flag.startsWith('--allow-fs-read'));
     expect(args.toSorted()).toEqual([...restrictions, `--allow-fs-read=${program}`].toSorted());
@@ -214,7 +214,7 @@ describe('a host that runs from the image', () => {
     const [cachedNode = ''] = cachedNodes();
     expect(commandLinesWith(cachedNode)).toHaveLength(1);
     rmSync(cachedNode);
-    expect(commandLinesWith(folder).filter(line => line.at(-1)?.endsWith('/op-runner.mjs'))).toEqual([]);
+    expect(commandLinesWith(folder).filter(line => line.at(-1)?.includes('/op-runner-'))).toEqual([]);
     expect(await run('probe')).toEqual({ bytes: 32 });
   });
 });

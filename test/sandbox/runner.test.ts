@@ -3,14 +3,14 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { build } from 'rolldown';
+import { afterAll, afterEach, describe, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import { AppRunners } from '#rarezaz/main/runtime/app-runners.ts';
-import { createRarezazOpExecutor } from '#rarezaz/main/runtime/op-executor.ts';
-import { runnerFlags } from '#rarezaz/runner/runner-program.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
+import { bundleRunner } from '#test/support/host/bundled-runner.ts';
 
 const children: ChildProcess[] = [];
 const shell = {
@@ -20,10 +20,8 @@ const shell = {
     return child;
   },
 };
-let folder: string;
-beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'runner-'));
-});
+const folder = mkdtempSync(join(tmpdir(), 'runner-'));
+const { createRarezazOpExecutor } = await bundleRunner(folder);
 afterAll(() => rmSync(folder, { recursive: true }));
 afterEach(() => {
   for (const child of children.splice(0)) child.kill();
@@ -399,8 +397,11 @@ test('the host survives malformed messages from the runner', async () => {
 
 test('a body that escapes its context finds a process without capabilities', async () => {
   writeFileSync(join(folder, 'secret'), 'secret');
-  const program = join(import.meta.dirname, 'escaped.ts');
-  const runtimeFlags = [...runnerFlags(), `--allow-fs-read=${program}`];
+  const program = join(folder, 'escaped.mjs');
+  await build({ input: join(import.meta.dirname, 'escaped.ts'), platform: 'node', output: { file: program } });
+  const start = vi.spyOn(shell, 'startChildProcess');
+  await run(createRarezazOpExecutor(shell), 'async () => 1');
+  const runtimeFlags = [...(start.mock.lastCall?.[0].runtimeFlags ?? []), `--allow-fs-read=${program}`];
   const child = shell.startChildProcess({ program, serviceName: 'escaped', runtimeFlags });
   const { results, left } = await new Promise<{ results: Record<string, string>; left: string[] }>(done =>
     child.onMessage(message => done(message as never)),

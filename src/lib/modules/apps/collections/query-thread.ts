@@ -1,20 +1,15 @@
 // Queries of large collections run in a thread of their own, one for each app. On the host's thread they would hold up
 // every other app.
 import { once } from 'node:events';
-import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { type SQL, sql } from 'drizzle-orm';
 import { SQLiteSyncDialect } from 'drizzle-orm/sqlite-core';
-import { BUILD } from '#base/build-settings.ts';
 import { TaskQueue } from '#base/keyed-queue.ts';
 import { SerializedList } from '#base/serialized-list.ts';
 import type { DbSharing } from '#infra/db/handle.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { ThreadReply, ThreadRequest, ThreadResults } from './query-thread-program.ts';
-
-/** In a package the thread's program is this file, beside the host's bundle. */
-export const BUNDLED_QUERY_THREAD_FILE = 'query-thread.mjs';
 
 /** An idle thread takes about 10 MB. */
 const IDLE_MS = 10_000;
@@ -104,7 +99,7 @@ export class QueryThread {
   }
 
   #start(): Worker {
-    const program = join(import.meta.dirname, BUILD ? BUNDLED_QUERY_THREAD_FILE : 'query-thread-program.ts');
+    const program = new URL('./query-thread-program.ts', import.meta.url);
     // The thread may run out of memory.
     return new Worker(program, { workerData: this.#database.file }).on('error', () => this.#end());
   }

@@ -1,12 +1,7 @@
 // A large workbook or PDF takes seconds to parse. On the main thread, that would hold up the calls of every window.
-import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { BUILD } from '#base/build-settings.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { ParserOutcome, Parsers } from './parser-worker.ts';
-
-/** In a package the worker is this file, beside the host's bundle. */
-export const BUNDLED_PARSER_FILE = 'parser-worker.mjs';
 
 type ResultOf<Name extends keyof Parsers> = Awaited<ReturnType<Parsers[Name]>>;
 
@@ -15,7 +10,7 @@ export async function parseInWorker<Name extends keyof Parsers>(
   parser: Name,
   ...args: Parameters<Parsers[Name]>
 ): Promise<ResultOf<Name>> {
-  const program = join(import.meta.dirname, BUILD ? BUNDLED_PARSER_FILE : 'parser-worker.ts');
+  const program = new URL('./parser-worker.ts', import.meta.url);
   const worker = new Worker(program, { workerData: { parser, args } });
   const outcome = await new Promise<ParserOutcome<ResultOf<Name>>>((resolve, reject) => {
     worker.on('message', resolve).on('error', reject);
