@@ -2,12 +2,25 @@ import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { PAGE_TEXTS } from './src/i18n/page-texts.ts';
 
 /** Vite's dev server serves JSON as JavaScript, which an import with `type: 'json'` rejects. */
 const plainJsonImports: Plugin = {
   name: 'plain-json-imports',
   apply: 'serve',
   transform: code => code.replace(/(\bimport\([^()]+), \{ with: \{ type: ['"]json['"] \} \}/g, '$1'),
+};
+
+const pageTextsOnly: Plugin = {
+  name: 'page-texts-only',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /\/messages\/[\w-]+\.json$/ },
+    handler(json) {
+      const catalog = JSON.parse(json);
+      return JSON.stringify(Object.fromEntries(PAGE_TEXTS.map(name => [name, catalog[name]])));
+    },
+  },
 };
 
 /** Every page needs the screens and their stylesheet, but Vite preloads only what the entry point imports statically. */
@@ -25,7 +38,7 @@ const preloadScreens: Plugin = {
 /** The single bundle of all host pages. */
 export default defineConfig({
   root: fileURLToPath(new URL('rarezaz/renderer', import.meta.url)),
-  plugins: [react(), tailwindcss(), plainJsonImports, preloadScreens],
+  plugins: [react(), tailwindcss(), plainJsonImports, pageTextsOnly, preloadScreens],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,

@@ -1,8 +1,9 @@
 import type en from '#messages/en.json';
 import type { UiLocale } from './locales.ts';
+import type { PAGE_TEXTS } from './page-texts.ts';
 
-/** All interface texts of one language. The three catalogs have the same keys. */
-export type MessageCatalog = typeof en;
+/** The texts of all pages in one language. The three catalogs have the same keys. */
+export type MessageCatalog = Pick<typeof en, (typeof PAGE_TEXTS)[number]>;
 
 /** Lazy loaders, so that a window loads only its own catalog. */
 export const localeMessages: Readonly<Record<UiLocale, () => Promise<MessageCatalog>>> = {
