@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
 import type { AgentMessage } from '#platform/runtime/state/store.ts';
-import { MarkdownText } from '../markdown/markdown-text.tsx';
+import { MarkdownText } from '../markdown/lazy-markdown.tsx';
 import { type AnswerQuestion, QuestionBlock } from './question-block.tsx';
 import { HIDDEN_WITHOUT_CONTENT, Speaker } from './speaker.tsx';
 import { ThinkingBlock } from './thinking-block.tsx';

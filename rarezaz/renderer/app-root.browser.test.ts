@@ -58,6 +58,20 @@ test('an app written for a newer host shows the required version, or counts its 
   await button('Back').click();
 });
 
+test('an app never shows the source of a formatted text, not even the first one', async () => {
+  await opened.page.evaluate(() => {
+    const look = () => document.body.textContent.includes('**') && console.error('shows the source');
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  });
+  const errors: string[] = [];
+  opened.page.on('console', message => message.type() === 'error' && errors.push(message.text()));
+  const children = [{ type: 'Markdown', content: 'To **Rome**' }];
+  await openApp('guide', appSpec({ pages: { main: { type: 'Page', children } } }));
+  await opened.page.locator('strong', { hasText: 'Rome' }).waitFor();
+  expect(errors).toEqual([]);
+  await button('Back').click();
+});
+
 test('the switcher shows a name that an operation returns, or that the host reports later', async () => {
   const onClick = [{ type: 'operation.call', operation: 'save' }];
   const spec = appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Button', label: 'Save', onClick }] } } });

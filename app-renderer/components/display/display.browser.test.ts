@@ -25,6 +25,7 @@ test('Markdown links and images resolve to assets, web pages and anchors', async
   ].join(' ');
   const assets = { report: 'Q3 report.pdf', logo: 'logo.png' };
   await stage.showNodes([markdown(content, { assets }), { type: 'Section', anchor: 'there', children: [] }]);
+  await root().getByRole('img', { name: 'logo' }).waitFor();
   const links = await root()
     .locator('a, img')
     .evaluateAll(found =>

@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { MarkdownText } from '#app-renderer/markdown/markdown-text.tsx';
+import { MarkdownText } from '#app-renderer/markdown/lazy-markdown.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
 import { fallbackName, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { markdownModule } from '#app-renderer/markdown/lazy-markdown.tsx';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/loading/load-spec.ts';
 import { onSessionRenamed } from '#platform/runtime/transport/session-renamed.ts';
@@ -69,7 +70,11 @@ function withSessionName(app: LoadedApp, { sessionId, name }: SessionName): Load
   return { ...app, opened: { ...opened, session: renamed(opened.session), sessions: opened.sessions.map(renamed) } };
 }
 
-function readOpenedApp(opened: OpenedApp): LoadedApp {
+const SHOWS_MARKDOWN = /"type":"(Markdown|ChatPanel)"/;
+
+async function readOpenedApp(opened: OpenedApp): Promise<LoadedApp> {
+  // Before the first page: its texts would change their look and height in front of the user.
+  if (SHOWS_MARKDOWN.test(JSON.stringify(opened.spec))) await markdownModule.load();
   try {
     const { spec, degraded } = loadSpecEnvelope(opened.spec);
     return { kind: 'ready', opened, spec, degradedCount: degraded.length };
