@@ -1,4 +1,4 @@
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { build, defineConfig, type Plugin } from 'rolldown';
 
 /** They load native code, so they can't be bundled. */
@@ -7,37 +7,38 @@ export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** Only rendering PDFs needs the canvas, and the host only extracts their text. */
 export const EXTERNAL_PACKAGES = [...NATIVE_PACKAGES, '@napi-rs/canvas'];
 
+/** Bundles a program on its own: a chunk shared with the host could import the host's entry point, and so start it. */
+export async function bundleProgram(input: string, { hasSandbox }: { hasSandbox: boolean }) {
+  const { output } = await build({
+    input,
+    platform: 'node',
+    logLevel: 'warn',
+    external: EXTERNAL_PACKAGES,
+    // The sandbox's functions are evaluated from their source text, and must reach it exactly as written.
+    treeshake: !hasSandbox,
+    output: {
+      // A running host must find its own programs after the next build.
+      entryFileNames: '[name]-[hash].mjs',
+      chunkFileNames: '[name]-[hash].mjs',
+      // A single file, which is all that the runner may read.
+      codeSplitting: !hasSandbox,
+      minify: false,
+    },
+    write: false,
+  });
+  return output;
+}
+
 const PROGRAM_URL = /new URL\('(\.\/[\w-]+\.ts)', import\.meta\.url\)/;
 
-/**
- * Bundles the programs that the host runs in other processes and threads, which its sources name by URL, and puts them
- * beside the host.
- */
+/** Puts the programs that the host runs in other processes and threads beside it. Its sources name them by URL. */
 export const programBundles: Plugin = {
   name: 'program-bundles',
   transform: {
     filter: { code: PROGRAM_URL },
     async handler(code, id) {
       const [url = '', file = ''] = PROGRAM_URL.exec(code) ?? [];
-      const isRunner = basename(file) === 'op-runner.ts';
-      // A build of its own: a chunk shared with the host could import the host's entry point, and so start it.
-      const { output } = await build({
-        input: join(dirname(id), file),
-        platform: 'node',
-        logLevel: 'warn',
-        external: EXTERNAL_PACKAGES,
-        // The sandbox's functions are evaluated from their source text, and must reach it exactly as written.
-        treeshake: !isRunner,
-        output: {
-          // A running host must find its own programs after the next build.
-          entryFileNames: '[name]-[hash].mjs',
-          chunkFileNames: '[name]-[hash].mjs',
-          // A single file, which is all that the runner may read.
-          codeSplitting: !isRunner,
-          minify: false,
-        },
-        write: false,
-      });
+      const output = await bundleProgram(join(dirname(id), file), { hasSandbox: file === './op-runner.ts' });
       for (const chunk of output)
         if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName: chunk.fileName, source: chunk.code });
       return code.replace(url, `new URL('./${output[0].fileName}', import.meta.url)`);

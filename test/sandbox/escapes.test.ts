@@ -1,18 +1,27 @@
 import { fork } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import { beforeAll, expect, test } from 'vitest';
+import { bundleProgram } from '../../rolldown.config.ts';
 import { attempts, endings, PRELUDE } from './escape-cases.ts';
 
 const reached = new Map<string, unknown>();
 
 beforeAll(async () => {
-  const child = fork(join(import.meta.dirname, 'run-escapes.ts'), [], {
+  // Bundled like the runner, since the sandbox is made from its own source text.
+  const [{ code }] = await bundleProgram(join(import.meta.dirname, 'run-escapes.ts'), { hasSandbox: true });
+  const folder = mkdtempSync(join(tmpdir(), 'escapes-'));
+  const program = join(folder, 'run-escapes.mjs');
+  writeFileSync(program, code);
+  const child = fork(program, [], {
     execArgv: ['--expose-gc'],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
   child.on('message', ([name, result]: [string, unknown]) => reached.set(name, result));
   await new Promise(done => child.on('exit', done));
+  rmSync(folder, { recursive: true });
 });
 
 test('hunt() detects a leak into an ordinary context', () => {

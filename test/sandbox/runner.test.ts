@@ -3,7 +3,6 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { build } from 'rolldown';
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest';
 import type { OpExecutor, OpFacade } from '#infra/control-plane/local/op-executor.ts';
 import { ProcessOpExecutor } from '#infra/control-plane/local/process-op-executor.ts';
@@ -11,6 +10,7 @@ import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import { AppRunners } from '#rarezaz/main/runtime/app-runners.ts';
 import { type ChildProcess, type ChildProcessOptions, startChildProcess } from '#rarezaz/shell/child-process.ts';
 import { bundleRunner } from '#test/support/host/bundled-runner.ts';
+import { bundleProgram } from '../../rolldown.config.ts';
 
 const children: ChildProcess[] = [];
 const shell = {
@@ -398,7 +398,8 @@ test('the host survives malformed messages from the runner', async () => {
 test('a body that escapes its context finds a process without capabilities', async () => {
   writeFileSync(join(folder, 'secret'), 'secret');
   const program = join(folder, 'escaped.mjs');
-  await build({ input: join(import.meta.dirname, 'escaped.ts'), platform: 'node', output: { file: program } });
+  const [bundle] = await bundleProgram(join(import.meta.dirname, 'escaped.ts'), { hasSandbox: true });
+  writeFileSync(program, bundle.code);
   const start = vi.spyOn(shell, 'startChildProcess');
   await run(createRarezazOpExecutor(shell), 'async () => 1');
   const runtimeFlags = [...(start.mock.lastCall?.[0].runtimeFlags ?? []), `--allow-fs-read=${program}`];
