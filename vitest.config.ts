@@ -34,7 +34,13 @@ export default defineConfig({
         exclude: [...defaultExclude, ...BROWSER_TESTS, ...E2E_TESTS],
       }),
       project(120_000, { name: 'browser', include: BROWSER_TESTS, globalSetup: './test/support/pages/page-host.ts' }),
-      project(240_000, { name: 'e2e', include: E2E_TESTS, globalSetup: './scripts/build-test-bundles.js' }),
+      project(240_000, {
+        name: 'e2e',
+        include: E2E_TESTS,
+        // The X11 library keeps the atoms of one display for the whole process, and these tests open several.
+        isolate: true,
+        globalSetup: './scripts/build-test-bundles.js',
+      }),
     ],
   },
 });
