@@ -48,7 +48,7 @@ export default async function bench(): Promise<Figure[]> {
     {
       name: 'from the open request to the app’s rendered page',
       measured: Math.min(...appWindow.slice(1)),
-      limit: 0.7 * Math.min(...bare.slice(1)),
+      limit: 0.6 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     { name: 'a query of an app’s page', measured: query, limit: emptyCall + 2, unit: 'ms' },
