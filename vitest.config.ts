@@ -32,6 +32,8 @@ export default defineConfig({
         name: 'unit',
         include: ['**/*.test.{js,ts,tsx}'],
         exclude: [...defaultExclude, ...BROWSER_TESTS, ...E2E_TESTS],
+        // West of UTC, where a date that is parsed as UTC midnight shows as the previous day.
+        env: { TZ: 'America/New_York' },
       }),
       project(120_000, { name: 'browser', include: BROWSER_TESTS, globalSetup: './test/support/pages/page-host.ts' }),
       project(240_000, {

@@ -1,11 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { pickField } from './fields.ts';
 import { type FieldFormat, formatFieldValue, readableName } from './format-field-value.ts';
 import { listItems } from './list-items.ts';
 import { normalizeOption } from './options.ts';
-
-// West of UTC, where a date parsed as UTC midnight would show as the previous day.
-vi.stubEnv('TZ', 'America/New_York');
 
 test.each<[unknown, FieldFormat | undefined, string]>([
   [null, 'json', '—'],
