@@ -42,7 +42,6 @@ export interface RecordingOptions {
   readonly isFirstInstance?: boolean;
   /** Optional features to leave out. */
   readonly without?: readonly OptionalFeature[];
-  readonly fetch?: typeof fetch;
 }
 
 // Captured before a host under test replaces the global.
@@ -285,7 +284,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 
   netFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-    return (this.#options.fetch ?? runtimeFetch)(input, init);
+    return runtimeFetch(input, init);
   }
 
   async showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
