@@ -177,7 +177,8 @@ function putInPlace(draft, built) {
   // points are named after their content.
   const mayBeInUse = existsSync(built) && spawnSync('pgrep', ['-f', 'dist/host/start.js']).status !== 1;
   if (mayBeInUse) cpSync(built, draft, { recursive: true, force: false });
-  rmSync(built, { recursive: true, force: true });
+  // Deleting takes a while, in which another start would find no build.
+  if (existsSync(built)) renameSync(built, `${draft}-previous`);
   renameSync(draft, built);
 }
 
@@ -187,8 +188,9 @@ export function buildBundles(env) {
     const built = join(root, 'dist', name);
     if (isUpToDate(built, sources)) continue;
     console.log(`Building ${name}…`);
-    // Build under a temporary name: a start and a test run may build concurrently while a host serves the pages.
-    const draft = join(root, 'dist', `${process.pid}-${name}`);
+    // Build in a temporary folder: a start and a test run may build concurrently while a host serves the pages.
+    const folder = join(root, 'dist', `${process.pid}`);
+    const draft = join(folder, name);
     const [program, ...args] = tool(draft);
     // Vitest sets NODE_ENV to "test", which would bundle React's much slower development build.
     const production = { ...env, NODE_ENV: 'production' };
@@ -201,6 +203,6 @@ export function buildBundles(env) {
       // Another process may have put its own build there in the same moment.
       if (!isUpToDate(built, sources)) throw error;
     }
-    rmSync(draft, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true });
   }
 }
