@@ -107,13 +107,16 @@ describe('the list', () => {
     await row('Draft').waitFor();
   });
 
-  test('says that the service can’t be reached when it doesn’t answer', async () => {
+  test('says that the service can’t be reached while it doesn’t answer, but takes a late answer', async () => {
     await opened.page.clock.install();
-    await opened.page.evaluate(() => window.tested.answer('cloud.apps.list', new Promise(() => {})));
+    const late = await opened.page.evaluateHandle(() => Promise.withResolvers<unknown>());
+    await late.evaluate(({ promise }) => window.tested.answer('cloud.apps.list', promise));
     await emit('cloud:changed', SIGNED_IN);
     await expect.poll(() => requests('cloud.apps.list')).toHaveLength(1);
     await opened.page.clock.fastForward(15_000);
     await opened.page.getByText("The Kivo service can't be reached.").waitFor();
+    await late.evaluate(({ resolve }, list) => resolve(list), [cloudApp('Draft')]);
+    await row('Draft').waitFor();
   });
 
   test('tells how to get the new version of a running app after its update', async () => {
@@ -122,8 +125,13 @@ describe('the list', () => {
     await answer({ 'apps.list': [app], 'apps.running': ['Notes'], 'apps.installFromCloud': { ok: true, app } });
     await mount();
     await row('Notes').click();
+    const notice = opened.page.getByText('"Notes" has been updated. Close its window');
     await button('Update').click();
-    await opened.page.getByText('"Notes" has been updated. Close its window').waitFor();
+    await notice.waitFor();
+    await button('Dismiss').click();
+    await answer({ 'apps.installPackage': { ok: true, app } });
+    await button('Install .kivoapp…').click();
+    await notice.waitFor();
   });
 
   test('shows every failed call in the banner', async () => {

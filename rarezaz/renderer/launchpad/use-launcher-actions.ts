@@ -44,25 +44,24 @@ export function useLauncherActions(
       return work.finally(() => setBusyId(null));
     }
 
-    /** The list shows that an install has worked. Returns whether it has. */
-    async function reportFailure(install: Promise<InstallResult>): Promise<boolean> {
+    async function reportInstall(install: Promise<InstallResult>): Promise<void> {
       const result = await install.catch(installError);
       setInstallResult(result.ok || result.reason === 'cancelled' ? null : result);
       setError(null);
-      return result.ok;
+      if (!result.ok) return;
+      // The list shows that it has worked, but an open window keeps the version that it has loaded.
+      const { id, name } = result.app;
+      if ((await invokeHost('apps.running')).includes(id)) setInfo(t('updatedWhileRunning', { name }));
     }
 
     return {
       run: reporting(({ id }, sessionId) => invokeHost('apps.openWindow', { appId: id, sessionId })),
       build: appId => setRoute(builderRoute(appId)),
-      install: reporting(async row => {
-        const { id, name, running } = row;
-        const request = { appId: id, version: versionToInstall(row) };
-        const isInstalled = await reportFailure(whileBusy(id, invokeHost('apps.installFromCloud', request)));
-        // An open window keeps the version that it has loaded.
-        if (isInstalled && running) setInfo(t('updatedWhileRunning', { name }));
+      install: reporting(row => {
+        const request = { appId: row.id, version: versionToInstall(row) };
+        return reportInstall(whileBusy(row.id, invokeHost('apps.installFromCloud', request)));
       }),
-      installPackage: () => void reportFailure(invokeHost('apps.installPackage', {})),
+      installPackage: reporting(() => reportInstall(invokeHost('apps.installPackage', {}))),
       openExternal: reporting(url => invokeHost('shell.openExternal', { url })),
       addLauncher: reporting(async ({ id, name }) => {
         await whileBusy(id, invokeHost('apps.createLauncher', { appId: id }));

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { withTimeout } from '#base/with-timeout.ts';
 import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
@@ -31,10 +30,9 @@ export function useLauncherApps(cloud: CloudStatus, onError: (message: string) =
   useEffect(() => {
     setCloudApps(undefined);
     if (!cloud.loggedIn) return undefined;
-    const listCloudApps = async () => {
-      const list = await withTimeout(CLOUD_TIMEOUT_MS, invokeHost('cloud.apps.list'), null);
-      if (!list) throw new Error(t('serviceUnreachable'));
-      return list;
+    const listCloudApps = (fail: (error: Error) => void) => {
+      const timer = setTimeout(() => fail(new Error(t('serviceUnreachable'))), CLOUD_TIMEOUT_MS);
+      return invokeHost('cloud.apps.list').finally(() => clearTimeout(timer));
     };
     return followList(['apps:changed'], listCloudApps, setCloudApps, onError);
   }, [cloud, onError, t]);
