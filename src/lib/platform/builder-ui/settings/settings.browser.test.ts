@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
 import type { AppRecord, AppWorkspace } from '#rarezaz/shared/app-console.ts';
+import { dropConnection } from '#test/fakes/cloud-service.ts';
 import { PanelStage } from '#test/support/pages/panel-stage.ts';
 
 let stage: PanelStage;
@@ -295,6 +296,10 @@ describe('share links', () => {
     stage.answerOnce('/share');
     await stage.show('SettingsTab', { workspace });
     await stage.shows("Couldn't load share links.");
+    // This fails without a text.
+    stage.answerOnce('/share', dropConnection);
+    await stage.button('Create link').click();
+    await expect.poll(() => stage.button('Create link').isEnabled()).toBe(true);
     expect(await stage.page.getByText('Loading…').count()).toBe(0);
     await stage.unmount();
     await stage.show('SettingsTab', { workspace });
@@ -304,7 +309,7 @@ describe('share links', () => {
     await card('Visibility').getByRole('combobox').selectOption('30 days');
     await stage.button('Create link').click();
     await stage.shows('Too many links');
-    expect(stage.sent('POST', '/share')).toEqual([{ ttl: '30d' }]);
+    expect(stage.sent('POST', '/share')).toEqual([{ ttl: 'permanent' }, { ttl: '30d' }]);
   });
 });
 

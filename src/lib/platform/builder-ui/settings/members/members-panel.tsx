@@ -22,7 +22,7 @@ export const MembersPanel = (props: MembersPanelProps): ReactNode => <AppMembers
 function AppMembers({ appId, roles, onRequestsChange, onOwnerRolesChange }: MembersPanelProps): ReactNode {
   const t = useTranslations('console.detail.members');
   const common = useTranslations('common');
-  const { members, settings, isPublic, notice, actions } = useMembers(appId);
+  const { isLoading, members, settings, isPublic, notice, actions } = useMembers(appId);
 
   const reportRequests = useEffectEvent(onRequestsChange);
   useEffect(() => {
@@ -48,7 +48,7 @@ function AppMembers({ appId, roles, onRequestsChange, onOwnerRolesChange }: Memb
           </SettingsNotice>
           <div className="border-t pt-4">
             {members && <MemberList members={members} roles={roles} actions={actions} />}
-            {!(members || notice) && <SettingsHint>{common('loading')}</SettingsHint>}
+            {!members && isLoading && <SettingsHint>{common('loading')}</SettingsHint>}
           </div>
           {settings && (
             <MemberSettingsSection {...{ roles, settings, isPublic }} onChange={actions.saveMemberSettings} />

@@ -13,6 +13,7 @@ import { applyMemberChange, type MemberChange } from './member-rules.ts';
 import { invitationNotice, type MembersNotice, memberErrorText } from './member-texts.ts';
 
 export interface Members {
+  readonly isLoading: boolean;
   /** Null until loaded. */
   readonly members: readonly MemberListItem[] | null;
   readonly settings: MemberSettings | null;
@@ -37,6 +38,7 @@ export function useMembers(appId: string): Members {
   const t = useTranslations('console.detail.members');
   const [members, memberList] = useServiceCopy<readonly MemberListItem[]>();
   const [settings, memberSettings] = useServiceCopy<MemberSettings>();
+  const [isLoading, setIsLoading] = useState(true);
   const [isPublic, setIsPublic] = useState(false);
   const [notice, setNotice] = useState<MembersNotice | null>(null);
 
@@ -44,6 +46,7 @@ export function useMembers(appId: string): Members {
     async function loadMembers(): Promise<void> {
       const [showMembers, showSettings] = [memberList.startLoad(), memberSettings.startLoad()];
       const reply = await requestApp<MembersReply>(appId, 'GET', '/members');
+      setIsLoading(false);
       const { members, settings, visibility } = reply.ok ? reply.body : {};
       if (!members) return setNotice({ kind: 'error', text: t('errors.load') });
       showMembers(members);
@@ -91,5 +94,5 @@ export function useMembers(appId: string): Members {
     };
   }, [appId, memberList, memberSettings, t]);
 
-  return { members, settings, isPublic, notice, actions };
+  return { isLoading, members, settings, isPublic, notice, actions };
 }

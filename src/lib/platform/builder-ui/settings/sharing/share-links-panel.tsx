@@ -53,7 +53,7 @@ function AppShareLinks({ appId }: ShareLinksPanelProps): ReactNode {
           ))}
         </ul>
       ) : (
-        (share.links || !share.error) && <SettingsHint>{share.links ? t('empty') : common('loading')}</SettingsHint>
+        (share.links || share.isLoading) && <SettingsHint>{share.links ? t('empty') : common('loading')}</SettingsHint>
       )}
     </div>
   );

@@ -7,6 +7,7 @@ import { copyToClipboard } from '#platform/ui-kit/hooks/use-copy.ts';
 import type { ShareLink, ShareTtl } from '#rarezaz/shared/app-console.ts';
 
 export interface ShareLinks {
+  readonly isLoading: boolean;
   /** Newest first. Null until loaded. */
   readonly links: readonly ShareLink[] | null;
   readonly error: string | null;
@@ -23,6 +24,7 @@ export interface ShareLinks {
 export function useShareLinks(appId: string): ShareLinks {
   const t = useTranslations();
   const [links, list] = useServiceCopy<readonly ShareLink[]>();
+  const [isLoading, setIsLoading] = useState(true);
   const [error, setError] = useState<string | null>(null);
   const [isCreating, whileCreating] = useBusy();
   const [copiedId, setCopiedId] = useState<string | null>(null);
@@ -32,6 +34,7 @@ export function useShareLinks(appId: string): ShareLinks {
     void requestApp<{ links: readonly ShareLink[] }>(appId, 'GET', '/share').then(reply => {
       if (reply.ok && reply.body.links) show(reply.body.links);
       else setError(t('builder.share.couldNotLoad'));
+      setIsLoading(false);
     });
   }, [appId, list, t]);
 
@@ -61,5 +64,14 @@ export function useShareLinks(appId: string): ShareLinks {
     if (result !== true) setError(t('console.detail.members.errors.generic'));
   }
 
-  return { links, error, isCreating, copiedId, create: ttl => whileCreating(() => create(ttl)), copy, revoke };
+  return {
+    isLoading,
+    links,
+    error,
+    isCreating,
+    copiedId,
+    create: ttl => whileCreating(() => create(ttl)),
+    copy,
+    revoke,
+  };
 }
