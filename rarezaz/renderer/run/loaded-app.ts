@@ -73,8 +73,9 @@ function withSessionName(app: LoadedApp, { sessionId, name }: SessionName): Load
 const SHOWS_MARKDOWN = /"type":"(Markdown|ChatPanel)"/;
 
 async function readOpenedApp(opened: OpenedApp): Promise<LoadedApp> {
-  // Before the first page: its texts would change their look and height in front of the user.
-  if (SHOWS_MARKDOWN.test(JSON.stringify(opened.spec))) await markdownModule.load();
+  // Before the first page: its texts would change their look and height in front of the user. Searches only the pages,
+  // since the rows that a document brings along can take megabytes.
+  if (SHOWS_MARKDOWN.test(JSON.stringify(opened.spec.pages))) await markdownModule.load();
   try {
     const { spec, degraded } = loadSpecEnvelope(opened.spec);
     return { kind: 'ready', opened, spec, degradedCount: degraded.length };
