@@ -7,7 +7,7 @@ test('file pickers use the desktop’s dialogs, parented to the focused window',
   await shell.whenReady();
   const parent = shell.createWindow({ title: 'App', width: 1, height: 1 });
   parent.focus();
-  const host = new NativeRarezazHost(shell);
+  const host = new NativeRarezazHost(shell, '/program');
   expect(await host.pick('app', { kind: 'save', defaultName: 'plan.txt' })).toEqual([]);
   shell.answers.save = '/tmp/plan.txt';
   expect(await host.pick('app', { kind: 'save' })).toEqual(['/tmp/plan.txt']);
@@ -23,15 +23,15 @@ test('file pickers use the desktop’s dialogs, parented to the focused window',
 
 test('the program and the update that waits beside it are private', () => {
   const shell = new RecordingShell({ execPath: '/home/ada/Kivo.AppImage' });
-  expect(new NativeRarezazHost(shell).privatePaths()).toEqual(
+  expect(new NativeRarezazHost(shell, '/program').privatePaths()).toEqual(
     expect.arrayContaining(['/home/ada/Kivo.AppImage', shell.updates?.waitingFile]),
   );
 });
 
 test('reports a notification as shown only if the desktop supports them', async () => {
   const shell = new RecordingShell();
-  expect(await new NativeRarezazHost(shell).notify({ title: 'Done' })).toEqual({ shown: true });
+  expect(await new NativeRarezazHost(shell, '/program').notify({ title: 'Done' })).toEqual({ shown: true });
   expect(shell.notified).toEqual([{ title: 'Done', body: '', silent: false }]);
-  const bare = new NativeRarezazHost(new RecordingShell({ without: ['notifications'] }));
+  const bare = new NativeRarezazHost(new RecordingShell({ without: ['notifications'] }), '/program');
   expect(await bare.notify({ title: 'Done' })).toEqual({ shown: false });
 });

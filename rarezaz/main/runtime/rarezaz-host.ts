@@ -12,10 +12,12 @@ import { dataFolder } from '../data-folder.ts';
 /** Gives `platform.rarezaz.*` operations access to the user's machine through the desktop shell. */
 export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
   readonly #shell: DesktopShell;
+  readonly #programFolder: string;
 
-  constructor(shell: DesktopShell) {
+  constructor(shell: DesktopShell, programFolder: string) {
     super();
     this.#shell = shell;
+    this.#programFolder = programFolder;
   }
 
   systemLanguage(): string {
@@ -32,7 +34,8 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
 
   privatePaths(): readonly string[] {
     const { execPath, updates } = this.#shell;
-    const paths = [dataFolder(this.#shell), this.#shell.getPath('userData'), execPath, updates?.waitingFile];
+    const ownFolders = [dataFolder(this.#shell), this.#shell.getPath('userData'), this.#programFolder];
+    const paths = [...ownFolders, execPath, updates?.waitingFile];
     return paths.filter(path => path !== undefined).map(path => resolve(path));
   }
 

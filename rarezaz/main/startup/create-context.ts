@@ -27,6 +27,7 @@ import { Launchpad } from '../windows/launchpad.ts';
 import type { PageAccess } from '../windows/page-access.ts';
 import { broadcastToAll } from '../windows/page-events.ts';
 import type { LinkRule } from '../windows/windows.ts';
+import { PROGRAM_FOLDER } from './program-files.ts';
 
 /** Creates the host's services and wires their events. Synchronous. */
 export function createContext(
@@ -41,7 +42,7 @@ export function createContext(
   const sessions = new AppSessions(runtime, apps, cloud);
   const t = makeT(locale);
   const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
-  const rarezazHost = new NativeRarezazHost(shell);
+  const rarezazHost = new NativeRarezazHost(shell, PROGRAM_FOLDER);
   installRarezazHost(rarezazHost);
   const windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);

@@ -3,15 +3,16 @@ import { basename, join, sep } from 'node:path';
 import { BUILD } from '#base/build-settings.ts';
 
 const here = import.meta.dirname;
-const root = join(here, '..', '..', '..');
 
-/** In a package, this module is bundled into the folder that also holds the pages and the icon. */
+/** Holds the whole program. In a package, this module is bundled into its folder "app", with the pages and the icon. */
+export const PROGRAM_FOLDER = BUILD ? join(here, '..') : join(here, '..', '..', '..');
+
 export const PROGRAM_FILES = BUILD
-  ? { script: join(here, '..', 'AppRun'), pages: join(here, 'pages'), icon: join(here, 'icon.svg') }
+  ? { script: join(PROGRAM_FOLDER, 'AppRun'), pages: join(here, 'pages'), icon: join(here, 'icon.svg') }
   : {
-      script: join(root, 'scripts', 'kivo-rarezaz'),
-      pages: join(root, 'dist', 'pages'),
-      icon: join(root, 'rarezaz', 'renderer', 'icon.svg'),
+      script: join(PROGRAM_FOLDER, 'scripts', 'kivo-rarezaz'),
+      pages: join(PROGRAM_FOLDER, 'dist', 'pages'),
+      icon: join(PROGRAM_FOLDER, 'rarezaz', 'renderer', 'icon.svg'),
     };
 
 /**

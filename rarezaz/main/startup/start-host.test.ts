@@ -252,12 +252,14 @@ describe('an IPC call', () => {
     const { meta } = notes('a');
     const rarezaz = { permissions: { fs: { read: ['picked'] } } };
     await call(shell, 'apps.installSpec', { spec: appSpec({ meta: { ...meta, rarezaz } }) });
-    shell.opened[0]?.page.givenPaths.add(folder);
-    await call(shell, 'rarezaz.grantPaths', { appId: 'a', paths: [folder] });
+    const program = join(import.meta.dirname, '../../..');
+    for (const path of [folder, program]) shell.opened[0]?.page.givenPaths.add(path);
+    await call(shell, 'rarezaz.grantPaths', { appId: 'a', paths: [folder, program] });
     const list = (path: string) =>
       call(shell, 'runtime.runOperation', { appId: 'a', operation: 'platform.rarezaz.fs.list', params: { path } });
     await list(folder);
-    for (const name of ['data', 'user']) await expect(list(join(folder, name))).rejects.toThrow('outside');
+    const own = [join(folder, 'data'), join(folder, 'user'), join(program, 'scripts')];
+    for (const path of own) await expect(list(path)).rejects.toThrow('outside');
   });
 
   test('from a window that runs an app reaches that app only', async () => {
