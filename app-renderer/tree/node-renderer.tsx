@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useMemo } from 'react';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
-import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -9,7 +9,6 @@ import { useAppLocale } from '../context/app-locale.ts';
 import type { RendererTools } from '../context/component-props.ts';
 import { PageScopeContext, usePageScope } from '../context/page-scope.ts';
 import { dispatchIn, type RunActions, useRunActions } from '../context/use-action-dispatch.ts';
-import { isFetching } from '../values/data-source.ts';
 import { findRenderer } from './component-registry.ts';
 import { LoadError } from './load-error.tsx';
 import { localizeNodeProps } from './localize-node.ts';
@@ -50,11 +49,7 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
   const { toDecide, toShow } = dataNeeds(node);
   const undecided = loadErrorIn(toDecide, evalCtx);
-  if (undecided === undefined && node.showIf) {
-    if (!evaluate(node.showIf, evalCtx)) return null;
-    // Expressions take a collection for empty until it is loaded. Queries have no value, which loading notes test.
-    if (isFetching(toDecide, { collection: evalCtx.collection })) return null;
-  }
+  if (undecided === undefined && node.showIf && !isShown(node.showIf, evalCtx)) return null;
   const loadError = undecided ?? loadErrorIn(toShow, evalCtx);
   if (loadError !== undefined) return <LoadError reason={loadError} />;
   const Renderer = findRenderer(node.type);
@@ -68,6 +63,23 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
     </>
   );
 }, canSkip);
+
+/**
+ * False also while a collection that `showIf` has read is loading, since expressions take it for empty until then.
+ * Queries have no value until then, which loading notes test.
+ */
+function isShown(showIf: string, evalCtx: EvalContext): boolean {
+  const { collection } = evalCtx;
+  if (!(collection instanceof AccessorRecord)) return Boolean(evaluate(showIf, evalCtx));
+  let isLoading = false;
+  const read = (name: string) => {
+    const rows = collection.read(name);
+    isLoading ||= collection.isFetching?.(name) === true;
+    return rows;
+  };
+  const result = evaluate(showIf, { ...evalCtx, collection: new AccessorRecord(collection.names, read) });
+  return Boolean(result) && !isLoading;
+}
 
 function canSkip(previous: NodeRendererProps, { node, evalCtx }: NodeRendererProps): boolean {
   return previous.node === node && rendersTheSame(node, previous.evalCtx, evalCtx);

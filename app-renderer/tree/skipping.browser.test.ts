@@ -202,18 +202,20 @@ test('components say that data is loading until it has arrived, also on a later 
     sources.map(props => ({ type, variant: 'bar', bindTo: 'x', children: [], ...props })),
   );
   const note = { type: 'EmptyState', title: 'Add a row', showIf: 'collection.rows.count == 0', children: [] };
+  const certain = { type: 'Text', content: 'Certain', showIf: '!state.text || collection.rows.count == 0' };
   const stat = { type: 'Stat', label: 'Rows', value: '{{ collection.rows.count }}' };
   const onMount: ActionList = [
     { type: 'operation.call', operation: 'search', params: {}, writeTo: 'state.direct' },
     { type: 'state.set', target: 'later', value: '{{ state.direct }}' },
   ];
-  const home = { type: 'Page' as const, onMount, children: [...children, stat, note] };
+  const home = { type: 'Page' as const, onMount, children: [...children, stat, note, certain] };
   await stage.show({ data, pages: { home } }, { initialState: { direct: [] } });
   const loading = stage.page.getByText('Loading…', { exact: true });
   await expect.poll(() => loading.count()).toBe(children.length);
   expect(await stage.page.locator('.kivo-stat-value').textContent()).toBe('…');
   const nothing = stage.page.getByText(/^(No (data|items|record)|Add a row)$/);
   expect(await nothing.count()).toBe(0);
+  expect(await stage.page.getByText('Certain').count()).toBe(1);
 
   answers.resolve();
   await expect.poll(() => loading.count()).toBe(0);

@@ -23,7 +23,7 @@ export function useStableList(source: string, evalCtx: EvalContext): readonly un
 /** Whether some of these reads are being fetched. With `first`, only those that have no earlier data to show. */
 export function isFetching(
   reads: readonly ContextRead[],
-  { collection, query }: Pick<EvalContext, 'collection' | 'query'>,
+  { collection, query }: EvalContext,
   { first = false } = {},
 ): boolean {
   return reads.some(({ name, member = '' }) => {
