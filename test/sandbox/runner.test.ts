@@ -254,13 +254,16 @@ test.each([
 
 test('pending calls of ended runs still count', async () => {
   const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
-  const served = vi.fn(() => new Promise<never>(() => {}));
   const hoard = async () => {
-    served.mockClear();
+    const both = Promise.withResolvers<string>();
+    let served = 0;
+    const dispatch = () => {
+      if (++served === 2) both.resolve('served');
+      return new Promise<never>(() => {});
+    };
     const body = `async (params, ctx) => { ctx.db.query('x'.repeat(6e5)); await ctx.db.query('x'.repeat(6e5)); }`;
-    const ended = run(executor, body, { facade: { dispatch: served } });
-    const both = vi.waitFor(() => expect(served).toHaveBeenCalledTimes(2)).then(() => 'served');
-    const outcome = await Promise.race([ended, both]);
+    const ended = run(executor, body, { facade: { dispatch } });
+    const outcome = await Promise.race([ended, both.promise]);
     executor.close();
     return outcome;
   };
