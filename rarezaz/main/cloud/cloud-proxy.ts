@@ -1,4 +1,5 @@
 // Pages don't call the service directly. The host proxies this allow-list of requests for the Builder's panels.
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { CloudProxyRequest, CloudProxyResponse } from '#rarezaz/shared/cloud.ts';
 import type { CloudConnection } from './connection.ts';
 
@@ -44,6 +45,12 @@ export function appOfCloudPath(path: string): string | undefined {
   return appId && decodeURIComponent(appId);
 }
 
+/**
+ * Changes are sent one at a time for each path, since requests can overtake each other and the last choice must win.
+ * Not in the page, whose reload would drop those that wait.
+ */
+const changes = new KeyedQueue();
+
 export async function proxyCloudRequest(
   cloud: Pick<CloudConnection, 'fetch'>,
   { method: rawMethod, path, headers, body }: CloudProxyRequest,
@@ -55,11 +62,13 @@ export async function proxyCloudRequest(
   const sent = headers
     .map(([name, value]) => [name.toLowerCase(), value] as const)
     .filter(([name]) => FORWARDED_HEADERS.includes(name));
-  const response = await cloud.fetch(target, {
-    method,
-    headers: Object.fromEntries(sent),
-    body: method === 'GET' || !body ? null : new Uint8Array(body),
-  });
+  const send = () =>
+    cloud.fetch(target, {
+      method,
+      headers: Object.fromEntries(sent),
+      body: method === 'GET' || !body ? null : new Uint8Array(body),
+    });
+  const response = await (/^(PATCH|PUT|DELETE)$/.test(method) ? changes.run(target, send) : send());
   return {
     status: response.status,
     statusText: response.statusText,

@@ -1,7 +1,6 @@
 // Requests to the service's routes under `/api/apps/<appId>`. The page's fetch shim sends them through the host's cloud
 // proxy. Nothing here throws: failures are values.
 import { errorMessage } from '#base/error-message.ts';
-import { KeyedQueue } from '#base/keyed-queue.ts';
 import { parseJson } from '#base/records.ts';
 import { readRefusal } from '#platform/runtime/transport/service-refusal.ts';
 import type { AppFields } from '#rarezaz/shared/app-console.ts';
@@ -47,11 +46,8 @@ export async function requestApp<Body>(
   }
 }
 
-/** One at a time for each path, since requests can overtake each other and the last choice must win. */
-const writes = new KeyedQueue();
-
 export async function writeApp(appId: string, method: Method, path: string, body?: object): Promise<WriteResult> {
-  const reply = await writes.run(`${appId} ${path}`, () => requestApp(appId, method, path, body));
+  const reply = await requestApp(appId, method, path, body);
   return reply.ok || (reply.code ?? 'error');
 }
 

@@ -223,6 +223,18 @@ describe('visibility', () => {
     expect(await stage.page.getByRole('alert').allTextContents()).toEqual([]);
   });
 
+  test('the last choice also arrives if the page reloads meanwhile, as it does after the Builder', async () => {
+    await showSettings({ visibility: 'private' });
+    const first = stage.failLater('');
+    await stage.button('Public').click();
+    await first.arrived;
+    await stage.button('Private').click();
+    await stage.button('Public').click();
+    await stage.page.reload();
+    first.fail();
+    await expect.poll(stored).toMatchObject({ visibility: 'public' });
+  });
+
   test("follows the service's flags", async ({ onTestFinished }) => {
     await showSettings({ visibility: 'public' }, { remixEnabled: false });
     expect([await tiles(), await remix().count()]).toEqual([['Views', 'Remixes', 'Status'], 0]);
