@@ -4,6 +4,7 @@ import { useTranslations } from 'use-intl';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import type { RuntimeFields } from '#platform/runtime/state/store.ts';
 import { BusySpinner } from '../widgets/busy-spinner.tsx';
+import { useLasting } from '../widgets/use-lasting.ts';
 
 /** The id of the optional element in the host's page that holds the indicator. */
 export const APP_BOOT_STATUS_SLOT_ID = 'app-boot-status-slot';
@@ -15,19 +16,10 @@ export const SANDBOX_COLD_AFTER_MS = 60_000;
 /** Shows "starting" in the host's slot while an operation waits for the sandbox's cold start. */
 export function SandboxBootingIndicator(): ReactNode {
   const t = useTranslations('appRunner.booting');
-  const cold = useRuntimeStore(isSandboxCold);
+  const isBooting = useLasting(useRuntimeStore(isSandboxCold), BOOTING_DELAY_MS);
   const [slot, setSlot] = useState<HTMLElement | null>(null);
-  const [shown, setShown] = useState(false);
   useEffect(() => setSlot(document.getElementById(APP_BOOT_STATUS_SLOT_ID)), []);
-  useEffect(() => {
-    if (!cold) return;
-    const timer = setTimeout(() => setShown(true), BOOTING_DELAY_MS);
-    return () => {
-      clearTimeout(timer);
-      setShown(false);
-    };
-  }, [cold]);
-  if (!slot || !shown) return null;
+  if (!slot || !isBooting) return null;
   return createPortal(
     <div
       role="status"

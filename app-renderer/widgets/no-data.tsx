@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
-import { EmptyText } from './empty-text.tsx';
+import { NoDataText } from './no-data-text.tsx';
 
 /** The box around a table or a chart. */
 export const DATA_SURFACE = 'rounded-lg border border-border bg-background shadow-app';
@@ -20,7 +20,7 @@ export function NoData({ className, children, ...source }: NoDataProps): ReactNo
   return (
     <div className={`${DATA_SURFACE} text-center text-muted-foreground text-sm ${className}`}>
       {children}
-      <EmptyText {...source}>{t('noData')}</EmptyText>
+      <NoDataText {...source}>{t('noData')}</NoDataText>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { readList } from '#app-renderer/values/data-source.ts';
 import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-items.tsx';
-import { EmptyText } from '#app-renderer/widgets/empty-text.tsx';
+import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
@@ -21,13 +21,13 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
   const batched = useMemo(() => canBatch(node), [node]);
   if (items.length === 0) {
     return (
-      <EmptyText
+      <NoDataText
         source={node.source}
         evalCtx={evalCtx}
         className="rounded-lg border border-border px-4 py-6 text-center text-muted-foreground text-sm"
       >
         {node.emptyText ?? t('noItems')}
-      </EmptyText>
+      </NoDataText>
     );
   }
   const shown = withoutHidden(items, node, evalCtx);

@@ -5,7 +5,7 @@ import { useBinding } from '#app-renderer/context/use-binding.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
-import { EmptyText } from '#app-renderer/widgets/empty-text.tsx';
+import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
@@ -25,13 +25,13 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
     sourceRows ?? withRows(node.items ?? [], 'value', item => rowOfItem(item as SourceListItem, interpolate));
   if (rows.length === 0) {
     return (
-      <EmptyText
+      <NoDataText
         source={node.source ?? ''}
         evalCtx={evalCtx}
         className="px-2 py-4 text-center text-muted-foreground text-xs"
       >
         {node.emptyText ?? t('noItems')}
-      </EmptyText>
+      </NoDataText>
     );
   }
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { formatFieldValue, readableName } from '#app-renderer/values/format-field-value.ts';
-import { EmptyText } from '#app-renderer/widgets/empty-text.tsx';
+import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { isRowAuditKey } from '#platform/dsl/document/data.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
@@ -14,9 +14,9 @@ export function KeyValueComponent({ node, evalCtx }: ComponentRendererProps<'Key
   const record = interpolate(node.source, evalCtx);
   if (!isPlainRecord(record)) {
     return (
-      <EmptyText source={node.source} evalCtx={evalCtx} className={`${BOX} px-4 py-3 text-muted-foreground text-sm`}>
+      <NoDataText source={node.source} evalCtx={evalCtx} className={`${BOX} px-4 py-3 text-muted-foreground text-sm`}>
         {t('noRecord')}
-      </EmptyText>
+      </NoDataText>
     );
   }
   const vertical = node.layout === 'vertical';

@@ -44,10 +44,10 @@ export function useLoadedApp(
   }, [appId, sessionId, loads]);
   useEffect(() => {
     const rename = (renamed: SessionName) => setApp(before => withSessionName(before, renamed));
-    // Agent turns report a name inside the page; the host reports the names that operations cause.
     // The service has the chats of agents, so they are missing from an app that was opened before.
     const onSignIn = ({ loggedIn }: CloudStatus) => loggedIn && setLoads(count => count + 1);
     const subscriptions = [
+      // Agent turns report a name inside the page; the host reports the names that operations cause.
       onSessionRenamed(rename),
       onHostEvent('session:named', rename),
       onHostEvent('cloud:changed', onSignIn),

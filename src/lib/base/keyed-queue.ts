@@ -36,9 +36,7 @@ export class KeyedQueue<Key = string> {
   }
 
   async run<T>(key: Key, task: () => Promise<T>): Promise<T> {
-    // Pages run in browsers without `getOrInsertComputed` too.
-    const queue = this.#queues.get(key) ?? new TaskQueue(this.#concurrency);
-    this.#queues.set(key, queue);
+    const queue = this.#queues.getOrInsertComputed(key, () => new TaskQueue(this.#concurrency));
     try {
       return await queue.run(task);
     } finally {
