@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
+import { contentLength, decode, ENVELOPE_BYTES, encode } from './cbor.ts';
 
 /** A DevTools protocol event. `sessionId` is absent for browser-level events. */
 export interface BrowserEvent {
@@ -21,7 +22,7 @@ interface PendingCommand {
   readonly reject: (error: Error) => void;
 }
 
-/** The DevTools protocol over Chromium's debugging pipe: NUL-terminated JSON messages. */
+/** The DevTools protocol over Chromium's debugging pipe. */
 export class BrowserConnection {
   readonly #pending = new Map<number, PendingCommand>();
   readonly #input: Writable;
@@ -37,17 +38,20 @@ export class BrowserConnection {
     const output = browser.stdio[4] as Readable;
     output.on('error', () => this.#close());
     output.on('close', () => this.#close());
-    let chunks: Buffer[] = [];
-    output.on('data', (data: Buffer) => {
-      let start = 0;
-      for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-        chunks.push(data.subarray(start, end));
-        const text = (chunks.length === 1 ? (chunks[0] as Buffer) : Buffer.concat(chunks)).toString();
-        chunks = [];
-        start = end + 1;
-        this.#receive(JSON.parse(text));
+    let length: number | undefined;
+    output.on('readable', () => {
+      for (;;) {
+        const wanted = length ?? ENVELOPE_BYTES;
+        const bytes: Buffer | null = output.read(wanted);
+        // At the end of the stream, `read` returns what is left.
+        if (!bytes || bytes.length < wanted) return;
+        if (length === undefined) {
+          length = contentLength(bytes);
+        } else {
+          length = undefined;
+          this.#receive(decode(bytes) as BrowserEvent | Reply);
+        }
       }
-      if (start < data.length) chunks.push(data.subarray(start));
     });
   }
 
@@ -57,7 +61,7 @@ export class BrowserConnection {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId;
       this.#pending.set(id, { method, sessionId, resolve, reject });
-      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+      this.#input.write(encode({ id, method, params, sessionId }));
     });
   }
 

@@ -106,7 +106,7 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(file, JSON.stringify(PREFERENCES));
   }
-  return spawn(program.path, ['--remote-debugging-pipe', '--no-startup-window', ...programArguments(program)], {
+  return spawn(program.path, ['--remote-debugging-pipe=cbor', '--no-startup-window', ...programArguments(program)], {
     env: utf8Environment(),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Own process group: Ctrl+C in a terminal should reach only the host, which then shuts down gracefully.

@@ -2,7 +2,7 @@ import type { BrowserWindow } from './browser-window.ts';
 import type { HostResponse, HostUrls } from './host-urls.ts';
 import type { PausedRequest } from './protocol.ts';
 
-/** A 100 MB protocol message crashes Chromium, and base64 adds a third. */
+/** While the browser takes a response in, no window reacts: more than a second for this many bytes. */
 const MAX_RESPONSE_BYTES = 70_000_000;
 
 type Send = <Result>(method: string, params: object) => Promise<Result>;
@@ -89,7 +89,7 @@ export class RequestInterceptor {
       requestId,
       responseCode: status,
       responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
+      body,
     });
   }
 }
