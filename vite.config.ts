@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
-import { PAGE_TEXTS } from './src/i18n/page-texts.ts';
+import { compilePageTexts } from './src/i18n/page-texts.ts';
 
 /** Vite's dev server serves JSON as JavaScript, which an import with `type: 'json'` rejects. */
 const plainJsonImports: Plugin = {
@@ -11,15 +11,15 @@ const plainJsonImports: Plugin = {
   transform: code => code.replace(/(\bimport\([^()]+), \{ with: \{ type: ['"]json['"] \} \}/g, '$1'),
 };
 
-const pageTextsOnly: Plugin = {
-  name: 'page-texts-only',
+const compiledTexts: Plugin = {
+  name: 'compiled-texts',
   enforce: 'pre',
+  config: () => ({
+    resolve: { alias: [{ find: /^use-intl\/format-message$/, replacement: 'use-intl/format-message/format-only' }] },
+  }),
   transform: {
     filter: { id: /\/messages\/[\w-]+\.json$/ },
-    handler(json) {
-      const catalog = JSON.parse(json);
-      return JSON.stringify(Object.fromEntries(PAGE_TEXTS.map(name => [name, catalog[name]])));
-    },
+    handler: json => JSON.stringify(compilePageTexts(JSON.parse(json))),
   },
 };
 
@@ -38,7 +38,7 @@ const preloadScreens: Plugin = {
 /** The single bundle of all host pages. */
 export default defineConfig({
   root: fileURLToPath(new URL('rarezaz/renderer', import.meta.url)),
-  plugins: [react(), tailwindcss(), plainJsonImports, pageTextsOnly, preloadScreens],
+  plugins: [react(), tailwindcss(), plainJsonImports, compiledTexts, preloadScreens],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,

@@ -154,6 +154,7 @@ export const PACKAGES = {
   react: ['pages'],
   'react-dom': ['pages'],
   'use-intl': ['pages'],
+  'icu-minify': ['src/i18n/page-texts.ts'],
   'lucide-react': ['pages'],
   'tailwind-merge': ['src/lib/platform/ui-kit/merge-class-names.ts'],
   'react-markdown': ['app-renderer'],
