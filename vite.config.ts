@@ -19,7 +19,11 @@ const compiledTexts: Plugin = {
   }),
   transform: {
     filter: { id: /\/messages\/[\w-]+\.json$/ },
-    handler: json => JSON.stringify(compilePageTexts(JSON.parse(json))),
+    handler: json => {
+      // The browser reads JSON faster than an object literal.
+      const texts = JSON.stringify(compilePageTexts(JSON.parse(json)));
+      return { code: `export default JSON.parse(${JSON.stringify(texts)})`, moduleType: 'js' };
+    },
   },
 };
 
