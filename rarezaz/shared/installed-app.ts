@@ -65,14 +65,7 @@ export interface AvailableUpdate {
   readonly minHostVersion: string;
 }
 
-export type InstallResult = FinishedInstall | FailedInstall;
-
-export interface FinishedInstall {
-  readonly ok: true;
-  readonly app: InstalledApp;
-  /** The app has an open window, which keeps the version that it has loaded. */
-  readonly isRunning?: boolean;
-}
+export type InstallResult = { readonly ok: true; readonly app: InstalledApp } | FailedInstall;
 
 export interface FailedInstall {
   readonly ok: false;

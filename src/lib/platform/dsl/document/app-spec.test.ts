@@ -196,6 +196,20 @@ test('a rejected document reports paths and reasons in document order', () => {
   expect(issuesOf(null)).toEqual([': must be an object, not null']);
 });
 
+test('a large or deep document is refused for its first invalid value, in few words', () => {
+  const issuesIn = (levels: number, count: number) => {
+    let node: object = { type: 'Column', children: Array(count).fill(1) };
+    for (let level = 1; level < levels; level++) node = { type: 'Column', children: [node] };
+    return issuesOf(documentWith('pages.home', { type: 'Page', children: [node] }));
+  };
+  expect(issuesIn(1, 5000)).toHaveLength(5000);
+  expect(issuesIn(1, 25_000)).toEqual(['pages.home.children.0.children.0: must be an object, not 1']);
+  expect(issuesIn(30, 5000)).toHaveLength(1);
+
+  const name = Object.fromEntries(Array.from({ length: 1000 }, (_, index) => [`name_${index}`, 'A']));
+  expect(() => AppSpecSchema.parse(documentWith('meta.name', name))).toThrow(/^.{1000,1100}$/);
+});
+
 const action = (fields: object) => ({ type: 'Button', label: 'Add', onClick: [fields] });
 
 test.each<[node: unknown, issue: string]>([

@@ -45,6 +45,13 @@ const refused = (document: unknown, issues: readonly z.core.$ZodIssue[]): SpecPa
 
 const FAULTS: Readonly<Record<DocumentFault, string>> = { 'too deep': 'Nested too deeply', 'too large': 'Too large' };
 
+/**
+ * Zod copies the issues of an invalid value, with their paths, at every level above it. For a hostile document, that
+ * would block the host for a minute and use up its heap. So beyond these limits, validation stops at the first issue.
+ */
+const LISTING_LIMITS = { values: 20_000, levels: 40 };
+const FIRST_ISSUE: z.core.ParseContextInternal<z.core.$ZodIssue> = { abortEarly: true };
+
 /** Validates a whole document. The parsed one holds only what is declared, defaults included. */
 export const AppSpecSchema = {
   /** The schema of each top-level field, in order. */
@@ -54,7 +61,7 @@ export const AppSpecSchema = {
     const field = faultyField(value);
     if (field) return refused(value, [{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
     try {
-      const result = Envelope.safeParse(value);
+      const result = Envelope.safeParse(value, faultyField(value, LISTING_LIMITS) && FIRST_ISSUE);
       return result.success ? result : refused(value, result.error.issues);
     } catch (error) {
       // Zod passes the issues of a list as arguments of one call, which fails if there are more than 100,000.

@@ -3,7 +3,6 @@ import { isPlainRecord } from '#base/records.ts';
 
 /** Thousands of levels overflow the stack of a recursive walk; SQLite rejects JSON of 1,000 levels. */
 const MAX_LEVELS = 400;
-/** Each invalid value takes 2 KB of issues, so a small file with millions of them would use up the heap. */
 export const MAX_DOCUMENT_VALUES = 250_000;
 /** Counts all texts and field names. */
 export const MAX_DOCUMENT_CHARS = 16 * 1024 * 1024;
@@ -11,11 +10,14 @@ export const MAX_DOCUMENT_CHARS = 16 * 1024 * 1024;
 export type DocumentFault = 'too deep' | 'too large';
 
 /** The first field of a document that exceeds a limit, if any. */
-export function faultyField(document: unknown): { readonly name: string; readonly fault: DocumentFault } | undefined {
+export function faultyField(
+  document: unknown,
+  { values, levels } = { values: MAX_DOCUMENT_VALUES, levels: MAX_LEVELS },
+): { readonly name: string; readonly fault: DocumentFault } | undefined {
   if (!isPlainRecord(document)) return undefined;
-  const room = { values: MAX_DOCUMENT_VALUES, chars: MAX_DOCUMENT_CHARS };
+  const room = { values, chars: MAX_DOCUMENT_CHARS };
   for (const name of Object.keys(document)) {
-    const fault = findFault(document[name], MAX_LEVELS, room);
+    const fault = findFault(document[name], levels, room);
     if (fault) return { name, fault };
   }
   return undefined;

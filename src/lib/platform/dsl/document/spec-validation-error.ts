@@ -8,6 +8,9 @@ export interface SchemaIssue {
   readonly message: string;
 }
 
+/** Field names may have megabytes, and one issue may hold 100,000 others. */
+const MAX_LINE_CHARS = 1000;
+
 /** A document failed validation. Screens show the message in place of the app. */
 export class SpecValidationError extends Error {
   override readonly name = 'SpecValidationError';
@@ -22,7 +25,10 @@ export class SpecValidationError extends Error {
         return describeIssue(issue, document);
       },
     }));
-    const lines = found.slice(0, 3).map(({ path, message }) => `${path.join('.') || 'document'}: ${message}`);
+    const lines = found.slice(0, 3).map(({ path, message }) => {
+      const line = `${path.join('.') || 'document'}: ${message}`;
+      return line.length > MAX_LINE_CHARS ? `${line.slice(0, MAX_LINE_CHARS)}…` : line;
+    });
     if (found.length > lines.length) lines.push(`and ${found.length - lines.length} more`);
     super(`The app's document is not valid: ${lines.join('; ')}`);
     this.issues = found;

@@ -96,6 +96,16 @@ describe('placeholders', () => {
     expect(loadSpecEnvelope(faulty(64)).degraded).toHaveLength(64);
     expect(() => loadSpecEnvelope(faulty(65))).toThrow(SpecValidationError);
   });
+
+  test('validate at most ten times', () => {
+    // A Text has no children, so the next one is validated only in a placeholder.
+    const nested = (levels: number): object => ({
+      type: 'Text',
+      ...(levels > 1 && { children: [nested(levels - 1)] }),
+    });
+    expect(loadSpecEnvelope(app([nested(9)])).degraded).toHaveLength(9);
+    expect(() => loadSpecEnvelope(app([nested(10)]))).toThrow(SpecValidationError);
+  });
 });
 
 test.each<[string, object, string]>([
@@ -152,7 +162,11 @@ test('a session block inside a page moves to the top, unless one is there', () =
 test.each([
   ['too many values', app(new Array(250_000).fill({})), 'pages: Too large'],
   ['too much text', app([{ type: 'Text', content: 'x'.repeat(17_000_000) }]), 'pages: Too large'],
-  ['more faults than can be listed', app(new Array(150_000).fill({})), 'document: Too many invalid values'],
+  [
+    'more faults than can be listed',
+    app([], { data: { collections: { a: { schema: Object.fromEntries(Array(150_000).fill(0).entries()) } } } }),
+    'document: Too many invalid values',
+  ],
 ])('a document with %s is refused', (_, document, reason) => {
   const refusal = `The app's document is not valid: ${reason}`;
   expect(() => parseStoredAppSpec(document)).toThrow(refusal);

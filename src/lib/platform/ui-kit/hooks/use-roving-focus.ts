@@ -19,7 +19,6 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
   /** Where the Tab stop is. If its row is removed, the next row takes over. */
   const place = useRef({ row: 0, column: 0 });
   const hasBeenFocused = useRef(false);
-  const lastEntry = useRef<HTMLElement>(null);
 
   function setTabStop(list: List, control: HTMLElement | undefined): void {
     const rows = [...list.children];
@@ -43,13 +42,7 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
 
   // No dependency array: any render may have removed the Tab stop.
   useLayoutEffect(() => {
-    if (!ref.current) return;
-    chooseTabStop(ref.current);
-    if (!entry) return;
-    // When the app selects another control, the focus stays on the selected one.
-    const wasAtEntry = document.activeElement === lastEntry.current;
-    lastEntry.current = ref.current.querySelector<HTMLElement>(entry);
-    if (wasAtEntry) lastEntry.current?.focus();
+    if (ref.current) chooseTabStop(ref.current);
   });
 
   return {
