@@ -17,7 +17,10 @@ export function FocusTrap({ panel, children }: FocusTrapProps): ReactNode {
     (field && !opensOnFocus(field) ? field : panel.current)?.focus();
     return () => {
       // Removing the panel leaves the focus on the body, unless something else, such as a new page, has taken it.
-      if (document.activeElement === document.body) opener?.focus();
+      if (document.activeElement !== document.body) return;
+      // By now, another row of the opener's list may be selected.
+      const selected = opener?.closest('[role=listbox]')?.querySelector<HTMLElement>('[aria-selected=true]');
+      (selected ?? opener)?.focus();
     };
   }, [panel]);
   const focusStop = (index: number) => (tabStops(panel.current).at(index) ?? panel.current)?.focus();

@@ -4,21 +4,34 @@ import { failure } from './errors.ts';
 import { makeT } from './i18n.ts';
 import { untilListening } from './windows/page-events.ts';
 
+/** Tells the pages and the analytics how an install ended. An install of a bare document has no `source`. */
+export async function finishInstall(
+  { windows, telemetry, broadcast }: HostContext,
+  install: Promise<InstallResult>,
+  source?: 'package' | 'cloud',
+): Promise<InstallResult> {
+  const result = await install;
+  if (source) telemetry.install(source, result);
+  if (!result.ok) return result;
+  broadcast('apps:changed');
+  return { ...result, isRunning: windows.runningAppIds().includes(result.app.id) };
+}
+
 /**
  * Follows an install that no page has asked for, and so none can report: of an opened file, of a link or from the menu.
- * The launchpad shows how it ended, without leaving its current screen, unless `open` opens the installed app.
+ * The launchpad shows how it ended, without leaving its current screen, unless `open` can open the new version.
  */
 export async function runInstall(
-  { launchpad, telemetry, broadcast, locale }: HostContext,
+  context: HostContext,
   source: 'package' | 'cloud',
   install: Promise<InstallResult>,
   open?: (app: InstalledApp) => void,
 ): Promise<void> {
-  const result = await install.catch(error => installError(failure(error, makeT(locale))));
-  telemetry.install(source, result);
-  if (result.ok) broadcast('apps:changed');
-  else if (result.reason === 'cancelled') return;
-  if (result.ok && open) return open(result.app);
+  const { launchpad, broadcast, locale } = context;
+  const reported = install.catch(error => installError(failure(error, makeT(locale))));
+  const result = await finishInstall(context, reported, source);
+  if (!result.ok && result.reason === 'cancelled') return;
+  if (result.ok && !result.isRunning && open) return open(result.app);
   await untilListening(launchpad.open().page);
   broadcast('host:install-result', result);
 }

@@ -65,7 +65,14 @@ export interface AvailableUpdate {
   readonly minHostVersion: string;
 }
 
-export type InstallResult = { readonly ok: true; readonly app: InstalledApp } | FailedInstall;
+export type InstallResult = FinishedInstall | FailedInstall;
+
+export interface FinishedInstall {
+  readonly ok: true;
+  readonly app: InstalledApp;
+  /** The app has an open window, which keeps the version that it has loaded. */
+  readonly isRunning?: boolean;
+}
 
 export interface FailedInstall {
   readonly ok: false;

@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { setState } from '#test/documents/actions.ts';
 import type { StagedAppProps } from '#test/support/pages/app-page.tsx';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 
@@ -174,6 +175,20 @@ test('a SourceList selects one row of a collection, and passes it to onSelect', 
   await options().nth(1).click();
   expect(await stage.state()).toEqual({ rows, picked: 'b', received: { ...rows[1], label: 'Bea', value: 'b' } });
   expect(await stage.page.getByRole('option', { selected: true }).allTextContents()).toEqual(['Bea']);
+});
+
+test('the focus stays on the selected row of a SourceList when the app selects another', async () => {
+  const items = ['a', 'b', 'c'].map(value => ({ label: value, value }));
+  const onClick = [...setState('picked', 'c'), ...setState('adding', false)];
+  const modal = { type: 'Modal', open: 'state.adding', children: [{ type: 'Button', label: 'Add', onClick }] };
+  await stage.showNodes([{ type: 'SourceList', items, bindTo: 'picked' }, modal], { picked: 'a' });
+  const focused = () => stage.page.evaluate(() => document.activeElement?.textContent);
+  await options().first().focus();
+  await stage.setState('picked', 'b');
+  await expect.poll(focused).toBe('b');
+  await stage.setState('adding', true);
+  await button('Add').press('Enter');
+  await expect.poll(focused).toBe('c');
 });
 
 test('a long SourceList is one tab stop, from which the keys reach rows that are not rendered yet', async () => {

@@ -1,7 +1,7 @@
-import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import { installFromCloud, installPackage } from '../apps/installer.ts';
 import { reconcileInstalledApps, toAvailableUpdate } from '../apps/reconcile.ts';
 import type { HostContext } from '../context.ts';
+import { finishInstall } from '../run-install.ts';
 import { done, type HandlersOf } from './handlers.ts';
 
 /** Installing, opening, updating and removing apps. */
@@ -15,23 +15,17 @@ export function appHandlers(context: HostContext): HandlersOf<'apps' | 'updates'
     return reply;
   }
 
-  async function installing(work: Promise<InstallResult>, source?: 'package' | 'cloud'): Promise<InstallResult> {
-    const result = await work;
-    if (source) telemetry.install(source, result);
-    if (result.ok) broadcast('apps:changed');
-    return result;
-  }
-
   return {
     'apps.list': () => apps.list(),
     'apps.open': ({ appId, sessionId }, sender) => {
       access.show(sender, appId, 'app');
       return sessions.open(appId, sessionId);
     },
-    'apps.installPackage': ({ path }) => installing(installPackage(context, path), 'package'),
-    'apps.installSpec': ({ spec, source = 'local' }) => installing(apps.installSpec({ spec, source })),
+    'apps.installPackage': ({ path }) => finishInstall(context, installPackage(context, path), 'package'),
+    'apps.installSpec': ({ spec, source = 'local' }) => finishInstall(context, apps.installSpec({ spec, source })),
     'apps.remove': ({ appId }) => changingApps(apps.remove(appId).then(() => done)),
-    'apps.installFromCloud': ({ appId, version }) => installing(installFromCloud(context, appId, version), 'cloud'),
+    'apps.installFromCloud': ({ appId, version }) =>
+      finishInstall(context, installFromCloud(context, appId, version), 'cloud'),
     'apps.reconcile': () => changingApps(reconcileInstalledApps(apps, cloud).then(() => apps.list())),
     'apps.openWindow': async ({ appId, sessionId }) => {
       const { id: windowId } = await windows.open(appId, sessionId);

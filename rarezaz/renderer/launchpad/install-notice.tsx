@@ -27,8 +27,10 @@ export function InstallNotice({ result, setResult, canOpen }: InstallNoticeProps
       dismissLabel={t('dismiss')}
       className="mx-3 mt-3 shrink-0"
     >
-      {result.ok ? t('installedNotice', { name: result.app.name }) : result.message}
-      {canOpen && result.ok && result.app.target === 'rarezaz' && (
+      {result.ok
+        ? t(result.isRunning ? 'updatedWhileRunning' : 'installedNotice', { name: result.app.name })
+        : result.message}
+      {canOpen && result.ok && !result.isRunning && result.app.target === 'rarezaz' && (
         <button type="button" onClick={() => void open(result.app.id)} className={`ml-2 ${TEXT_BUTTON_CLASSES}`}>
           {t('open')}
         </button>

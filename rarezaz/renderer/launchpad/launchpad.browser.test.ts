@@ -122,16 +122,22 @@ describe('the list', () => {
   test('tells how to get the new version of a running app after its update', async () => {
     const updateAvailable = { versionId: 'v2', compatible: true, minHostVersion: '1.0.0' };
     const app = installedApp('Notes', { updateAvailable });
-    await answer({ 'apps.list': [app], 'apps.running': ['Notes'], 'apps.installFromCloud': { ok: true, app } });
+    const result = { ok: true, app, isRunning: true };
+    await answer({ 'apps.list': [app], 'apps.installFromCloud': result });
     await mount();
     await row('Notes').click();
     const notice = opened.page.getByText('"Notes" has been updated. Close its window');
     await button('Update').click();
     await notice.waitFor();
     await button('Dismiss').click();
-    await answer({ 'apps.installPackage': { ok: true, app } });
+    await answer({ 'apps.installPackage': result });
     await button('Install .kivoapp…').click();
     await notice.waitFor();
+    await button('Dismiss').click();
+    await emit('host:install-result', result);
+    await notice.waitFor();
+    // It would only bring the old version to the front.
+    expect(await button('Open').count()).toBe(0);
   });
 
   test('shows every failed call in the banner', async () => {

@@ -46,12 +46,10 @@ export function useLauncherActions(
 
     async function reportInstall(install: Promise<InstallResult>): Promise<void> {
       const result = await install.catch(installError);
-      setInstallResult(result.ok || result.reason === 'cancelled' ? null : result);
+      // The list shows that an install has worked, but not that a window keeps the old version.
+      const needsNotice = result.ok ? result.isRunning : result.reason !== 'cancelled';
+      setInstallResult(needsNotice ? result : null);
       setError(null);
-      if (!result.ok) return;
-      // The list shows that it has worked, but an open window keeps the version that it has loaded.
-      const { id, name } = result.app;
-      if ((await invokeHost('apps.running')).includes(id)) setInfo(t('updatedWhileRunning', { name }));
     }
 
     return {

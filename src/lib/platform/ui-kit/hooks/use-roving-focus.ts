@@ -19,6 +19,7 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
   /** Where the Tab stop is. If its row is removed, the next row takes over. */
   const place = useRef({ row: 0, column: 0 });
   const hasBeenFocused = useRef(false);
+  const lastEntry = useRef<HTMLElement>(null);
 
   function setTabStop(list: List, control: HTMLElement | undefined): void {
     const rows = [...list.children];
@@ -42,7 +43,13 @@ export function useRovingFocus<List extends HTMLElement>(entry?: string): Roving
 
   // No dependency array: any render may have removed the Tab stop.
   useLayoutEffect(() => {
-    if (ref.current) chooseTabStop(ref.current);
+    if (!ref.current) return;
+    chooseTabStop(ref.current);
+    if (!entry) return;
+    // When the app selects another control, the focus stays on the selected one.
+    const wasAtEntry = document.activeElement === lastEntry.current;
+    lastEntry.current = ref.current.querySelector<HTMLElement>(entry);
+    if (wasAtEntry) lastEntry.current?.focus();
   });
 
   return {
