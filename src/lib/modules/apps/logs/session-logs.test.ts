@@ -49,8 +49,11 @@ test('a value is kept whole up to 500 characters', () => {
   const whole = { text: 'x'.repeat(489) };
   expect(previewValue(whole)).toBe(whole);
   const long = { text: 'x'.repeat(490) };
-  const cut = { kind: 'object', truncated: true, preview: JSON.stringify(long).slice(0, 500) };
+  const cutOf = (value: object) => ({ kind: 'object', truncated: true, preview: JSON.stringify(value).slice(0, 500) });
+  const cut = cutOf(long);
   expect(previewValue(long)).toEqual(cut);
+  const list = { items: Array(1000).fill(0) };
+  expect(previewValue(list)).toEqual(cutOf(list));
   expect(previewValue([long, 1])).toEqual({ kind: 'array', length: 2, head: [cut, 1] });
   expect(previewValue('x'.repeat(501))).toBe('x'.repeat(500));
 });

@@ -117,6 +117,8 @@ const shouldNotifyOwner = ({ kind, sessionId, payload }: SessionLogEntry) =>
   payload.errorClass !== 'expected';
 
 const MAX_PREVIEW_CHARS = 500;
+/** Each item of a list takes two characters or more. */
+const MAX_PREVIEW_ITEMS = MAX_PREVIEW_CHARS / 2;
 
 /** Keeps log rows small, whatever a call carries. */
 export function previewValue(value: unknown): unknown {
@@ -128,7 +130,7 @@ export function previewValue(value: unknown): unknown {
 function cut(value: unknown): unknown {
   if (typeof value === 'string') return value.slice(0, MAX_PREVIEW_CHARS);
   if (typeof value !== 'object' || value === null) return value;
-  const text = JSON.stringify(value);
+  const text = JSON.stringify(value, (_name, part) => (Array.isArray(part) ? part.slice(0, MAX_PREVIEW_ITEMS) : part));
   if (text.length <= MAX_PREVIEW_CHARS) return value;
   return { kind: 'object', truncated: true, preview: text.slice(0, MAX_PREVIEW_CHARS) };
 }
