@@ -96,16 +96,6 @@ describe('placeholders', () => {
     expect(loadSpecEnvelope(faulty(64)).degraded).toHaveLength(64);
     expect(() => loadSpecEnvelope(faulty(65))).toThrow(SpecValidationError);
   });
-
-  test('validate at most ten times', () => {
-    // A Text has no children, so the next one is validated only in a placeholder.
-    const nested = (levels: number): object => ({
-      type: 'Text',
-      ...(levels > 1 && { children: [nested(levels - 1)] }),
-    });
-    expect(loadSpecEnvelope(app([nested(9)])).degraded).toHaveLength(9);
-    expect(() => loadSpecEnvelope(app([nested(10)]))).toThrow(SpecValidationError);
-  });
 });
 
 test.each<[string, object, string]>([

@@ -13,8 +13,6 @@ export const SUPPORTED_ENVELOPES: readonly string[] = ['0.1'];
 
 /** The limit of nodes replaced for invalid props in one load. */
 export const MAX_SPEC_REPAIRS = 64;
-/** A placeholder may bring the next fault to light, and of a large document only one is listed at a time. */
-const MAX_VALIDATIONS = 10;
 
 const UNSUPPORTED_ACTION_KIND = '__unsupported';
 
@@ -128,12 +126,11 @@ export function loadSpecEnvelope(input: unknown): SpecLoadResult {
   if (!SUPPORTED_ENVELOPES.includes(version)) throw new SpecEnvelopeUnsupportedError(version);
 
   const degraded = markUnknown(document);
-  let repairs = 0;
-  for (let validations = 1; ; validations++) {
+  for (let repairs = 0; ; ) {
     const result = AppSpecSchema.safeParse(document);
     if (result.success) return { spec: result.data, degraded };
     const repaired = repairComponents(document, result.error, MAX_SPEC_REPAIRS - repairs);
-    if (repaired.length === 0 || validations === MAX_VALIDATIONS) throw result.error;
+    if (repaired.length === 0) throw result.error;
     repairs += repaired.length;
     degraded.push(...repaired);
   }
