@@ -48,24 +48,23 @@ const bench: Bench = async () => {
   const bare = bareCollection();
   bare.insert(hundred);
   await invokeUnlogged('platform.db.insert', { collection: 'read', rows: hundred }, context);
+  // With fewer rounds, the figure is that of code that V8 has yet to optimize, and varies by a third.
   const query = await medianRatio(
     () => invokeOperation('platform.db.query', { collection: 'read' }, context),
     bare.query,
-    {
-      rounds: 200,
-      warmUp: 100,
-    },
+    { rounds: 500, warmUp: 2000 },
   );
 
   const thousand = makeRows(1000);
   const insert = await medianRatio(
     () => invokeOperation('platform.db.insert', { collection: 'write', rows: thousand }, context),
     () => bare.insert(thousand),
+    { warmUp: 100 },
   );
   data.close();
   return [
-    { name: 'query 100 rows by name, against a bare query', measured: query, limit: 2.5, unit: 'times' },
-    { name: 'insert 1,000 rows, against a bare loop', measured: insert, limit: 2.5, unit: 'times' },
+    { name: 'query 100 rows by name, against a bare query', measured: query, limit: 2.2, unit: 'times' },
+    { name: 'insert 1,000 rows, against a bare loop', measured: insert, limit: 2, unit: 'times' },
   ];
 };
 export default bench;
