@@ -42,13 +42,13 @@ export default async function bench(): Promise<Figure[]> {
     {
       name: 'from process start to the first paint of the launchpad',
       measured: Math.min(...host.slice(1)),
-      limit: 1.5 * Math.min(...bare.slice(1)),
+      limit: 1.4 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     {
       name: 'from the open request to the app’s rendered page',
       measured: Math.min(...appWindow.slice(1)),
-      limit: 0.6 * Math.min(...bare.slice(1)),
+      limit: 0.55 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     { name: 'a query of an app’s page', measured: query, limit: emptyCall + 2, unit: 'ms' },

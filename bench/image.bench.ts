@@ -36,7 +36,7 @@ export default async function bench(): Promise<Figure[]> {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
   const name = 'from the start of the AppImage to the first paint of the launchpad';
-  return [{ name, measured: Math.min(...packaged.slice(1)), limit: 1.5 * Math.min(...bare.slice(1)), unit: 'ms' }];
+  return [{ name, measured: Math.min(...packaged.slice(1)), limit: 1.45 * Math.min(...bare.slice(1)), unit: 'ms' }];
 }
 
 /** Connects to the browser only after `undisturbedMs`, because a debugger slows the start. */
