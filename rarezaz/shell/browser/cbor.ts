@@ -6,9 +6,11 @@ const ENVELOPE = Buffer.of(0xd8, 0x18, 0x5a);
 export const ENVELOPE_BYTES = ENVELOPE.length + 4;
 export const contentLength = (envelope: Buffer): number => envelope.readUInt32BE(ENVELOPE.length);
 
-const [FALSE, TRUE, NULL, DOUBLE, BINARY, LIST, MAP, END] = [0xf4, 0xf5, 0xf6, 0xfb, 0xd6, 0x9f, 0xbf, 0xff];
+const [FALSE, TRUE, NULL, DOUBLE, LIST, MAP, END] = [0xf4, 0xf5, 0xf6, 0xfb, 0x9f, 0xbf, 0xff];
 /** The kinds of items that begin with a number: their value or their length. */
-const [POSITIVE, NEGATIVE, UTF16, UTF8] = [0, 1, 2, 3];
+const [POSITIVE, NEGATIVE, BYTES, UTF8] = [0, 1, 2, 3];
+/** Marks bytes as such. Otherwise they are UTF-16 text. */
+const BINARY = 0xd6;
 
 /** Leaves out `undefined`, as JSON does. */
 export const encode = (message: object): Buffer => Buffer.concat(partsOf(message));
@@ -19,7 +21,7 @@ function partsOf(value: unknown): Buffer[] {
   if (typeof value === 'boolean') return [Buffer.of(value ? TRUE : FALSE)];
   if (value === null) return [Buffer.of(NULL)];
   if (value instanceof Uint8Array) {
-    return [Buffer.of(BINARY), head(UTF16, value.length), Buffer.from(value.buffer, value.byteOffset, value.length)];
+    return [Buffer.of(BINARY), head(BYTES, value.length), Buffer.from(value.buffer, value.byteOffset, value.length)];
   }
   const items = Array.isArray(value)
     ? value.flatMap(partsOf)
