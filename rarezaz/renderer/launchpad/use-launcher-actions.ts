@@ -55,11 +55,11 @@ export function useLauncherActions(
     return {
       run: reporting(({ id }, sessionId) => invokeHost('apps.openWindow', { appId: id, sessionId })),
       build: appId => setRoute(builderRoute(appId)),
-      install: reporting(row => {
+      install(row) {
         const request = { appId: row.id, version: versionToInstall(row) };
-        return reportInstall(whileBusy(row.id, invokeHost('apps.installFromCloud', request)));
-      }),
-      installPackage: reporting(() => reportInstall(invokeHost('apps.installPackage', {}))),
+        void reportInstall(whileBusy(row.id, invokeHost('apps.installFromCloud', request)));
+      },
+      installPackage: () => void reportInstall(invokeHost('apps.installPackage', {})),
       openExternal: reporting(url => invokeHost('shell.openExternal', { url })),
       addLauncher: reporting(async ({ id, name }) => {
         await whileBusy(id, invokeHost('apps.createLauncher', { appId: id }));

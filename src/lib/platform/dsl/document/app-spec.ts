@@ -47,7 +47,7 @@ const FAULTS: Readonly<Record<DocumentFault, string>> = { 'too deep': 'Nested to
 
 /**
  * Zod copies the issues of an invalid value, with their paths, at every level above it. For a hostile document, that
- * would block the host for a minute and use up its heap. So beyond these limits, validation stops at the first issue.
+ * would block the host for a minute and use up its heap. So beyond these limits, only the first issue is listed.
  */
 const LISTING_LIMITS = { values: 20_000, levels: 40 };
 const FIRST_ISSUE: z.core.ParseContextInternal<z.core.$ZodIssue> = { abortEarly: true };
@@ -61,7 +61,8 @@ export const AppSpecSchema = {
     const field = faultyField(value);
     if (field) return refused(value, [{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
     try {
-      const result = Envelope.safeParse(value, faultyField(value, LISTING_LIMITS) && FIRST_ISSUE);
+      let result = Envelope.safeParse(value, FIRST_ISSUE);
+      if (!result.success && !faultyField(value, LISTING_LIMITS)) result = Envelope.safeParse(value);
       return result.success ? result : refused(value, result.error.issues);
     } catch (error) {
       // Zod passes the issues of a list as arguments of one call, which fails if there are more than 100,000.
