@@ -16,7 +16,8 @@ export default async function bench(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
   const bare: number[] = [];
   const host: number[] = [];
-  const appWindow: number[] = [];
+  const firstApp: number[] = [];
+  const laterApp: number[] = [];
   let probe: HostProbe | undefined;
   // Bundled as `npm start` does it, beside the packages that are loaded at run time.
   const bundle = join(import.meta.dirname, '../dist/bench');
@@ -31,7 +32,8 @@ export default async function bench(): Promise<Figure[]> {
       const start = Date.now();
       probe = await probeHost(join(bundle, 'host-probe.js'), join(folder, 'host'), env);
       host.push(probe.paintedAt - start);
-      appWindow.push(probe.appWindow);
+      firstApp.push(probe.firstApp);
+      laterApp.push(probe.laterApp);
     }
   } finally {
     display.close();
@@ -46,9 +48,15 @@ export default async function bench(): Promise<Figure[]> {
       unit: 'ms',
     },
     {
-      name: 'from the open request to the app’s rendered page',
-      measured: Math.min(...appWindow.slice(1)),
+      name: 'from the open request to the app’s rendered page, right after the start',
+      measured: Math.min(...firstApp.slice(1)),
       limit: 0.55 * Math.min(...bare.slice(1)),
+      unit: 'ms',
+    },
+    {
+      name: 'the same later',
+      measured: Math.min(...laterApp.slice(1)),
+      limit: 0.25 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },
     { name: 'a query of an app’s page', measured: query, limit: emptyCall + 2, unit: 'ms' },

@@ -1,5 +1,6 @@
 // Runs the real host with a probe in its first window and as few extra imports as possible. Prints the time of the
 // launchpad's paint, the latency of page calls and the time to open an app window, then exits.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { timeOfLaunchpadPaint } from './launchpad-paint.ts';
@@ -13,13 +14,14 @@ interface CallTimes {
 export interface HostProbe extends CallTimes {
   /** Epoch milliseconds. */
   readonly paintedAt: number;
-  /** Milliseconds from the open request to the app's rendered page. */
-  readonly appWindow: number;
+  /** Milliseconds from the open request to the app's rendered page: right after the start, and later. */
+  readonly firstApp: number;
+  readonly laterApp: number;
 }
 
 const spec = {
   version: '0.1',
-  meta: { id: 'app', name: 'App', target: 'rarezaz' },
+  meta: { id: 'app', name: 'App', target: 'rarezaz', rarezaz: { singleInstance: false } },
   data: { collections: { notes: { schema: { title: 'string' } } } },
   pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'Notes: {{ collection.notes.count() }}' }] } },
 };
@@ -28,7 +30,7 @@ const { createWindow } = BrowserShell.prototype;
 let loaded = Promise.withResolvers<ShellWindow>();
 BrowserShell.prototype.createWindow = function (options) {
   const window = createWindow.call(this, options);
-  window.on('loaded', () => loaded.resolve(window));
+  void window.hasLoaded.then(() => loaded.resolve(window));
   return window;
 };
 // No top-level `await`, for which the host's later chunks would wait.
@@ -38,11 +40,18 @@ async function probe(): Promise<void> {
   const launchpad = await loaded.promise;
   const paintedAt = (await launchpad.page.executeScript(`(${timeOfLaunchpadPaint})()`)) as number;
   const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringify(spec)})`)) as CallTimes;
-  loaded = Promise.withResolvers();
-  const start = Date.now();
-  await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
-  const renderedAt = (await (await loaded.promise).page.executeScript(`(${whenRendered})()`)) as number;
-  console.log(JSON.stringify({ ...calls, paintedAt, appWindow: renderedAt - start } satisfies HostProbe));
+  const openApp = async () => {
+    loaded = Promise.withResolvers();
+    const start = Date.now();
+    await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
+    const { page } = await loaded.promise;
+    return ((await page.executeScript(`(${whenRendered})()`)) as number) - start;
+  };
+  const firstApp = await openApp();
+  // By then the next window has been opened ahead.
+  await sleep(2000);
+  const laterApp = await openApp();
+  console.log(JSON.stringify({ ...calls, paintedAt, firstApp, laterApp } satisfies HostProbe));
   process.kill(process.pid, 'SIGTERM');
 }
 

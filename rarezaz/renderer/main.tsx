@@ -4,7 +4,14 @@ import { systemTimeZone } from '#base/time-zone.ts';
 import { localeMessages } from '#i18n/locale-messages.ts';
 import { defaultUiLocale, pickLocaleFromAcceptLanguage, type UiLocale } from '#i18n/locales.ts';
 import type { HostInfo } from '../shared/api.ts';
+import type { PageBridge } from '../shared/page-bridge.ts';
 import { PRODUCT_NAME } from '../shared/product.ts';
+
+/** A window that was opened ahead gets its route when the user opens an app. */
+async function whenRouted({ isStandalone }: PageBridge): Promise<void> {
+  if (!isStandalone() || location.hash) return;
+  await new Promise(resolve => addEventListener('hashchange', resolve, { once: true }));
+}
 
 async function bootstrapRenderer(): Promise<void> {
   const container = document.getElementById('root') as HTMLElement;
@@ -15,7 +22,7 @@ async function bootstrapRenderer(): Promise<void> {
   }
   const screens = bridge.isStandalone() ? import('./app-window.tsx') : import('./render-root.tsx');
   const fetchHostInfo = () => bridge.invoke('host.info') as Promise<HostInfo>;
-  const info = fetchHostInfo();
+  const info = whenRouted(bridge).then(fetchHostInfo);
   // The host nearly always chooses the same language, so fetch its texts without waiting for the answer.
   const { locale: systemLocale } = new Intl.PluralRules().resolvedOptions();
   void localeMessages[pickLocaleFromAcceptLanguage(systemLocale) ?? defaultUiLocale]();

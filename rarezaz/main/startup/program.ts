@@ -4,6 +4,7 @@ import { DEFAULT_FEED_URL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { systemPath } from '#rarezaz/shell/os/system.ts';
+import { APP_WINDOW } from '../windows/windows.ts';
 import { copyOutOfImage, enclosingAppImage, imageCommand, PROGRAM_FILES } from './program-files.ts';
 import { runHost } from './run-host.ts';
 import type { StartOptions } from './start-host.ts';
@@ -22,6 +23,7 @@ export function createShell(): DesktopShell {
     startCommand: image ? imageCommand(image) : [script],
     icon: image ? copyOutOfImage(icon, systemPath('userData', PRODUCT_NAME)) : icon,
     pages: devServer ? { server: devServer } : { folder: pages },
+    spareWindow: APP_WINDOW,
     browser: process.env.KIVO_BROWSER ?? 'chromium',
     ...(image && publicKey && { releaseFeed: { url: DEFAULT_FEED_URL, publicKey } }),
   });

@@ -38,6 +38,9 @@ export function createMainWindow(shell: DesktopShell, rule: LinkRule, route?: st
   });
 }
 
+/** What all app windows have in common. */
+export const APP_WINDOW = { query: { standalone: '1' }, backgroundColor: '#f7f7f8' };
+
 export interface AppWindowOptions {
   readonly route: string;
   readonly title: string;
@@ -56,7 +59,7 @@ export function createAppWindow(
   const { initial, min, resizable = true, titleBar = 'native', vibrancy } = declared;
   return shell.createWindow({
     ...rule,
-    query: { standalone: '1' },
+    ...APP_WINDOW,
     route,
     title,
     width: initial?.w ?? 1000,
@@ -66,9 +69,7 @@ export function createAppWindow(
     minHeight: min?.h ?? 240,
     resizable,
     ...TITLE_BARS[titleBar][platform],
-    ...(vibrancy && platform === 'darwin'
-      ? { vibrancy, backgroundColor: '#00000000' }
-      : { backgroundColor: '#f7f7f8' }),
+    ...(vibrancy && platform === 'darwin' && { vibrancy, backgroundColor: '#00000000' }),
   });
 }
 

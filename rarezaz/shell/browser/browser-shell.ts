@@ -42,6 +42,7 @@ import { Browser } from './browser.ts';
 import { BrowserMenus } from './browser-menus.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { HostUrls, type PageSource } from './host-urls.ts';
+import type { SpareWindowOptions } from './launch.ts';
 
 export interface BrowserShellOptions {
   readonly appName: string;
@@ -56,6 +57,8 @@ export interface BrowserShellOptions {
   /** Path of the host's icon. */
   readonly icon: string;
   readonly pages: PageSource;
+  /** What most windows have in common. One is always opened ahead, so that the next appears at once. */
+  readonly spareWindow?: SpareWindowOptions;
   /** Path of the Chromium executable. */
   readonly browser: string;
   /** Defaults to true when there is no display. */
@@ -157,7 +160,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   }
 
   async #start(): Promise<void> {
-    const { browser: path } = this.#options;
+    const { browser: path, spareWindow } = this.#options;
     const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
     if (!hasDisplay && !this.#options.isHeadless) console.log('There is no display here: the windows stay invisible.');
     const isHeadless = this.#options.isHeadless ?? !hasDisplay;
@@ -169,7 +172,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     const setDarkMode = (isDark: boolean): void => {
       this.isDarkMode = isDark;
     };
-    this.#browser = new Browser({ path, profile, isHeadless, language }, this.#urls, {
+    this.#browser = new Browser({ path, profile, isHeadless, language, spareWindow }, this.#urls, {
       call: (window, channel, request) => this.#call(window, channel, request),
       notify: (window, notification) => {
         void this.notifications?.show({ ...notification, onClick: () => bringToFront(window) });

@@ -73,7 +73,8 @@ class BrowserPage extends UserActionTracker implements ShellPage {
 export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow {
   readonly id = ++lastId;
   readonly page = new BrowserPage(this);
-  readonly options: WindowOptions;
+  /** Those of a window that was opened ahead change when it is wanted. */
+  options: WindowOptions;
   /** Resolves once the browser has opened the window. Stays pending if it never opens. */
   readonly session: Promise<Session>;
   /** Resolves when the page has loaded for the first time. */
@@ -155,6 +156,17 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       void session.trySend('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: a / 255 } });
     }
     this.#resolveSession(session);
+  }
+
+  /** Gives the page of a window that was opened ahead its title and route. */
+  async showRoute(): Promise<void> {
+    const session = await this.session;
+    await this.hasLoaded;
+    const { title, route = '' } = this.options;
+    // With `replace`, the page can't go back.
+    await session.evaluate(
+      `document.title = ${JSON.stringify(title)}; location.replace(${JSON.stringify(`#${route}`)})`,
+    );
   }
 
   /** Applies the requested bounds, which Chromium doesn't always honour. Move and resize events start afterwards. */

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import os from 'node:os';
 import { finished } from 'node:stream/promises';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage, PageNotification } from '#rarezaz/bridge/wire.ts';
@@ -49,6 +50,16 @@ const MAX_STDERR_LENGTH = 1000;
 const STDERR_TIMEOUT_MS = 1000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
+/** By then, the last window and its page have settled. */
+const SPARE_DELAY_MS = 500;
+
+type ShowWindow = () => Promise<void>;
+
+/** A window that was opened ahead, and waits off the screen. Only a route is missing. */
+interface SpareWindow {
+  readonly window: BrowserWindow;
+  readonly opened: Promise<ShowWindow | undefined>;
+}
 
 /** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
 export class Browser implements WindowHost {
@@ -77,6 +88,7 @@ export class Browser implements WindowHost {
   /** Windows open one at a time, so any other page that appears meanwhile is known to be unwanted. */
   #openQueue: Promise<void> = Promise.resolve();
   #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
+  #spare: SpareWindow | undefined;
 
   constructor(program: BrowserProgram, urls: HostUrls, owner: BrowserOwner) {
     this.#program = program;
@@ -182,43 +194,85 @@ export class Browser implements WindowHost {
   }
 
   open(options: WindowOptions): BrowserWindow {
-    const window = new BrowserWindow(options, this);
-    const query = new URLSearchParams(options.query).toString();
-    window.address = `${this.#urls.origin}/${query && `?${query}`}${options.route ? `#${options.route}` : ''}`;
+    const isSpare = this.#spare?.window.address === this.#addressOf({ ...options, route: '' });
+    const spare = isSpare ? this.#spare : undefined;
+    const window = spare?.window ?? new BrowserWindow(options, this);
+    if (spare) {
+      this.#spare = undefined;
+      window.options = options;
+      window.title = options.title;
+    }
+    window.address = this.#addressOf(options);
     this.windows.push(window);
-    this.#openQueue = this.#openQueue.then(() => this.#open(window));
+    this.#openQueue = this.#openQueue.then(() => this.#open(window, spare));
+    void this.#openQueue.then(() => setTimeout(() => void this.#openSpare(), SPARE_DELAY_MS).unref());
     return window;
   }
 
-  async #open(window: BrowserWindow): Promise<void> {
+  #addressOf({ query, route }: Pick<WindowOptions, 'query' | 'route'>): string {
+    const text = new URLSearchParams(query).toString();
+    return `${this.#urls.origin}/${text && `?${text}`}${route ? `#${route}` : ''}`;
+  }
+
+  async #open(window: BrowserWindow, spare: SpareWindow | undefined): Promise<void> {
     // Fails only when the browser has exited, which is reported on its own.
     const screens = await this.#screens().catch(() => []);
     const newest = this.windows.findLast(each => each.isPlaced);
     const placement = placeWindow(window.options, newest?.bounds, screens);
-    const release = await this.#holdBack(window);
     try {
-      await this.#createPage(window, placement)
-        // Before the release, or the window would appear with the previous one's bounds and then jump.
-        .then(() => window.applyBounds(placement))
-        .then(() => release && withTimeout(SHOW_TIMEOUT_MS, window.whenReadyToShow(), undefined))
-        .finally(release);
+      const show = await (spare?.opened ?? this.#load(window, placement));
+      if (spare) await withTimeout(SHOW_TIMEOUT_MS, window.showRoute(), undefined);
+      // Before it is shown, or the window would appear with the previous one's bounds and then jump.
+      await window.applyBounds(placement);
+      if (show) await withTimeout(SHOW_TIMEOUT_MS, window.whenReadyToShow(), undefined);
+      await show?.();
       if (!window.isDestroyed) await window.place(placement);
     } catch (error) {
       console.error('[shell] a window did not open:', (error as Error).message);
-      this.#removeWindow(window);
+      this.#discard(window);
     }
-    this.#opening = undefined;
-    for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
+  }
+
+  async #openSpare(): Promise<void> {
+    const canHide = await this.#frames;
+    // On a busy machine, the window could flash up before it is held back.
+    const isBusy = Number(os.loadavg()[0]) > os.availableParallelism();
+    const { spareWindow } = this.#program;
+    if (!spareWindow || this.#spare || isBusy || !canHide) return;
+    // The title is one that `#holdBack` replaces.
+    const size = { width: 1000, height: 700 };
+    const window = new BrowserWindow({ ...spareWindow, ...size, title: WINDOW_INSTANCE }, this);
+    window.address = this.#addressOf(spareWindow);
+    const opened = this.#openQueue.then(() => this.#load(window, size));
+    this.#spare = { window, opened };
+    // If it fails, the next window opens in the usual way.
+    this.#openQueue = opened.then(() => {}).catch(() => this.#discard(window));
+  }
+
+  /** Opens the window, if possible off the screen. Then the result is the function that shows it. */
+  async #load(window: BrowserWindow, placement: Placement): Promise<ShowWindow | undefined> {
+    const show = await this.#holdBack(window);
+    try {
+      await this.#createPage(window, placement);
+    } catch (error) {
+      await show?.();
+      throw error;
+    } finally {
+      this.#opening = undefined;
+      for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
+    }
+    return show;
   }
 
   /** Hides the next window and replaces Chromium's URL-based titles. Resolves with the function that shows it. */
-  async #holdBack(window: BrowserWindow): Promise<(() => Promise<void>) | undefined> {
+  async #holdBack(window: BrowserWindow): Promise<ShowWindow | undefined> {
     const { host } = new URL(this.#urls.origin);
     const isProvisional = (title: string) => title === OPENING_TITLE || title.startsWith(host);
     return (await this.#frames)?.holdNext(this.#windowOwner, title => (isProvisional(title) ? window.title : title));
   }
 
   async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
+    if (this.#isClosing) throw new Error('the browser is closing');
     // An unguessable URL identifies the page that requests it as our new window.
     const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
     const { promise: opened, resolve } = Promise.withResolvers<boolean>();
@@ -378,7 +432,13 @@ export class Browser implements WindowHost {
     }
   }
 
+  #discard(window: BrowserWindow): void {
+    window.close();
+    this.#removeWindow(window);
+  }
+
   #removeWindow(window: BrowserWindow): void {
+    if (this.#spare?.window === window) this.#spare = undefined;
     const index = this.windows.indexOf(window);
     if (index < 0) return;
     this.windows.splice(index, 1);

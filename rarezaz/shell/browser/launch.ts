@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { dirname, join } from 'node:path';
+import type { WindowOptions } from '../desktop-shell.ts';
 import { utf8Environment } from '../os/system.ts';
 import { OWN_ORIGIN } from './host-urls.ts';
 
@@ -12,7 +13,11 @@ export interface BrowserProgram {
   readonly isHeadless: boolean;
   /** The locale for dates and numbers in pages. Chromium's UI may lack the desktop's language. */
   readonly language: string;
+  /** What the windows have in common that are opened ahead. */
+  readonly spareWindow?: SpareWindowOptions | undefined;
 }
+
+export type SpareWindowOptions = Pick<WindowOptions, 'query' | 'backgroundColor'>;
 
 /**
  * A new window starts at this URL and is redirected before anything loads. From any other origin, the redirect would

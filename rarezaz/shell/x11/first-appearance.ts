@@ -9,6 +9,8 @@ const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask;
 
 export class FirstAppearance {
   readonly #connection: X11Connection;
+  /** A window may be held back for long, while others open. */
+  readonly #held = new Set<number>();
   /** Set while a window is opening. */
   #onPropertyChange: ((id: number) => void) | undefined;
 
@@ -38,7 +40,10 @@ export class FirstAppearance {
     ]);
     let caught: { readonly id: number; readonly moveBack: Promise<() => Promise<void>> } | undefined;
     const check = async (id: number) => {
-      if (!caught && (await isNewWindow(id))) caught ??= { id, moveBack: this.#holdBack(id) };
+      if (!caught && !this.#held.has(id) && (await isNewWindow(id)) && !caught) {
+        caught = { id, moveBack: this.#holdBack(id) };
+        client.ChangeWindowAttributes(root, { eventMask: 0 });
+      }
       if (id !== caught?.id) return;
       const current = String(await connection.property(id, name));
       const title = retitle(current);
@@ -53,6 +58,8 @@ export class FirstAppearance {
       this.#onPropertyChange = undefined;
       client.ChangeWindowAttributes(root, { eventMask: 0 });
       await Promise.all(checks);
+      // Its title may have changed while another window was held back.
+      if (caught) await check(caught.id);
       await (await caught?.moveBack)?.();
     };
   }
@@ -67,6 +74,7 @@ export class FirstAppearance {
     const connection = this.#connection;
     const { client, root } = connection;
     const holder = client.AllocID();
+    this.#held.add(id);
     client.CreateWindow(holder, root, 0, 0, 1, 1);
     const mapped = Promise.withResolvers<void>();
     let withdrawal: Promise<void> | undefined;
@@ -96,6 +104,7 @@ export class FirstAppearance {
       }
       client.MapWindow(id);
       client.DestroyWindow(holder);
+      this.#held.delete(id);
     };
   }
 

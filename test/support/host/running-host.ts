@@ -80,7 +80,9 @@ export class RunningHost {
 
   /** The window that shows the route. Waits until there is one, and its root view listens to the host's events. */
   window(route: RegExp): Promise<Page> {
-    return this.#page(`${route}`, ({ hash }) => route.test(hash.slice(1) || '/'));
+    // An app's window that was opened ahead has no route yet.
+    const hasRoute = ({ hash, search }: URL) => hash !== '' || search === '';
+    return this.#page(`${route}`, url => hasRoute(url) && route.test(url.hash.slice(1) || '/'));
   }
 
   updateWindow(): Promise<Page> {
