@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+import NOTES from './notes.json' with { type: 'json' };
+
+interface Update {
+  readonly where: { readonly _id: string };
+  readonly patch: object;
+}
+
+let rows = ['Ann', 'Bea'].map(title => ({ _id: title, title, body: '', folder: 'inbox', pinned: false }));
+let isDiskFull = false;
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage({
+    runOperation({ operation, params }) {
+      if (operation === 'platform.db.query') return rows;
+      const { where, patch } = params as unknown as Update;
+      const isMatch = ({ _id }: { readonly _id: string }) => _id === where._id;
+      if (isDiskFull && rows.some(isMatch)) throw new Error('The disk is full.');
+      rows = rows.map(row => (isMatch(row) ? { ...row, ...patch } : row));
+      return { updated: rows.filter(isMatch).length };
+    },
+  });
+});
+afterAll(() => stage.close());
+
+test('a text that could not be saved stays open until it is', async () => {
+  await stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState });
+  const open = (title: string) => stage.page.getByRole('button', { name: title }).click();
+  const text = stage.page.getByRole('textbox', { name: 'Text' });
+  await open('Ann');
+  isDiskFull = true;
+  await text.fill('Tea');
+  await open('Bea');
+  await stage.page.getByText('The disk is full.').last().waitFor();
+  expect(await text.inputValue()).toBe('Tea');
+  isDiskFull = false;
+  await open('Bea');
+  await expect.poll(() => text.inputValue()).toBe('');
+  expect(rows.map(({ body }) => body)).toEqual(['Tea', '']);
+});
