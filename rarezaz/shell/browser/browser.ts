@@ -302,6 +302,7 @@ export class Browser implements WindowHost {
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
       if (!session || !window) return;
+      if (window === this.#spare?.window) return this.#discard(window);
       session.contexts.clear();
       this.#connection.rejectPending(session.id);
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
