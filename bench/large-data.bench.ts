@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
 import { collectionTable } from '#modules/apps/collections/store.ts';
@@ -15,7 +16,8 @@ const ROWS = 100_000;
 /** How long one app's call waits while another app works on 200 MB of rows. */
 const bench: Bench = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-large-'));
-  const data = openPlatformData(join(folder, 'data.db'));
+  const file = join(folder, 'data.db');
+  const data = openPlatformData(file);
   await addUser('ada');
   const caller = async (appId: string) => ({
     tenantId: 'ada',
@@ -51,21 +53,39 @@ const bench: Bench = async () => {
     } while ((await Promise.race([done, undefined])) !== 'done');
     return longest;
   };
-  // SQLite creates an index, or frees a table, in one transaction. Until it ends, no other app can write.
-  const tasks: [name: string, work: () => Promise<unknown>, writeLimit: number][] = [
-    ['filters by a field for the first time', call('query', { where: { kind: 7 } }), 500],
-    ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } }), 100],
-    [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] }), 100],
-    ['is removed', () => deleteApp('large'), 300],
+  const tasks: [name: string, work: () => Promise<unknown>, isFollowedByLongWrite?: boolean][] = [
+    ['filters by a field for the first time', call('query', { where: { kind: 7 } }), true],
+    ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } })],
+    [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
+    ['is removed', () => deleteApp('large'), true],
   ];
+  const other = new DatabaseSync(file, { timeout: 0 });
+  const untilLocked = async () => {
+    for (;;) {
+      try {
+        other.exec('BEGIN IMMEDIATE; ROLLBACK');
+      } catch {
+        return;
+      }
+      await sleep(1);
+    }
+  };
   const figures: Figure[] = [];
-  for (const [name, work, writeLimit] of tasks) {
+  for (const [name, work, isFollowedByLongWrite] of tasks) {
     const working = work();
-    const [reading, writing] = await Promise.all([longestWait(read, working), longestWait(write, working)]);
+    const waits = [longestWait(read, working), longestWait(write, working)];
+    let [reading = 0, writing = 0] = await Promise.all(waits);
+    if (isFollowedByLongWrite) {
+      await untilLocked();
+      // Into the middle of it.
+      await sleep(80);
+      writing = Math.max(writing, await longestWait(write, Promise.resolve()));
+    }
     const wait = (verb: string) => `longest wait of another app to ${verb} while one ${name}`;
     figures.push({ name: wait('read'), measured: reading, limit: 100, unit: 'ms' });
-    figures.push({ name: wait('write'), measured: writing, limit: writeLimit, unit: 'ms' });
+    figures.push({ name: wait('write'), measured: writing, limit: 100, unit: 'ms' });
   }
+  other.close();
   data.close();
   rmSync(folder, { recursive: true });
   return figures;

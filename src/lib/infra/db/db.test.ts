@@ -145,6 +145,26 @@ test('while another connection writes, reads go on and writes wait in order', as
   rmSync(folder, { recursive: true });
 });
 
+test('a long write gives way to others, and is completed later', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  const path = join(folder, 'data.db');
+  data = openPlatformData(path);
+  const runLongWrite = activeDb().sharing?.runLongWrite;
+  data.sqlite.exec('CREATE TABLE plan AS SELECT 1e18 AS steps');
+  const long = runLongWrite?.(
+    `CREATE TABLE result AS WITH RECURSIVE step(n) AS
+      (SELECT 1 UNION ALL SELECT n + 1 FROM step WHERE n < (SELECT steps FROM plan)) SELECT max(n) AS n FROM step`,
+  );
+  const other = new DatabaseSync(path);
+  await vi.waitFor(() => expect(() => other.exec('BEGIN IMMEDIATE; ROLLBACK')).toThrow('locked'));
+  other.close();
+  await db.run(sql`UPDATE plan SET steps = 3`);
+  await long;
+  expect(await db.get(sql`SELECT n FROM result`)).toEqual({ n: 3 });
+  await expect(runLongWrite?.('DROP TABLE missing')).rejects.toThrow('no such table: missing');
+  rmSync(folder, { recursive: true });
+});
+
 test('a batch is atomic', async () => {
   data = openPlatformData();
   const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });

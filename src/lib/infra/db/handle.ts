@@ -15,6 +15,8 @@ export interface DbSharing {
   readonly file: string;
   /** Runs a write of another connection. The handle's own writes wait for it without blocking their thread. */
   runWrite<T>(write: () => Promise<T>): Promise<T>;
+  /** Runs a statement that goes through a whole table, while nobody else wants to write. */
+  runLongWrite(statement: string): Promise<void>;
 }
 
 type Builder = BaseSQLiteDatabase<'sync' | 'async', unknown, typeof schema>;

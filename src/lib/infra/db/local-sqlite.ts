@@ -9,8 +9,9 @@ import {
   type TablesRelationalConfig,
 } from 'drizzle-orm/relations';
 import { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
-import type { Batch, Db, Runnable, Statement } from './handle.ts';
+import type { Batch, Db, DbSharing, Runnable, Statement } from './handle.ts';
 import { InsertDialect } from './insert-dialect.ts';
+import { LongWrites } from './long-writes.ts';
 import * as schema from './schema.ts';
 import { BUSY_TIMEOUT_MS, WriteTurns } from './write-turns.ts';
 
@@ -49,14 +50,26 @@ export function createLocalSqliteDb(path: string): LocalDb {
       } finally {
         sqlite.exec('PRAGMA synchronous = FULL');
       }
-    });
+    }, true);
     // Not awaited: it may have to wait for another connection's write. Closing the database drops it.
     written?.catch(error => sqlite.isOpen && console.error('[db] an unflushed write failed:', error));
   };
-  const sharing = path === ':memory:' ? undefined : { file: path, runWrite: turns.runElsewhere.bind(turns) };
+  const longWrites = new LongWrites(path, turns);
+  const sharing: DbSharing = {
+    file: path,
+    runWrite: write => turns.runElsewhere(write),
+    async runLongWrite(statement) {
+      try {
+        await longWrites.run(statement);
+      } catch (error) {
+        // It may still have waited when the database was closed.
+        if (sqlite.isOpen) throw error;
+      }
+    },
+  };
   return Object.defineProperties(builder, {
     batch: { value: batch },
-    sharing: { value: sharing },
+    sharing: { value: path === ':memory:' ? undefined : sharing },
     runUnflushed: { value: runUnflushed },
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },

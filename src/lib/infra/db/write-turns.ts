@@ -11,10 +11,13 @@ export const BUSY_TIMEOUT_MS = 3000;
 export class WriteTurns {
   readonly #queue = new TaskQueue();
   #isWriting = false;
+  #interruption: AbortController | undefined;
 
-  run<T>(write: () => T): T | Promise<T> {
+  /** With `isPatient`, the write waits even for one that others interrupt. */
+  run<T>(write: () => T, isPatient = false): T | Promise<T> {
     // While `#isWriting`, this is a statement of the running transaction.
     if (this.#queue.isIdle || this.#isWriting) return this.#start(write);
+    if (!isPatient) this.#interruption?.abort();
     return this.#queue.run(async () => {
       // Many writes may have waited. Don't run them all in one turn of the event loop.
       await nextTurn();
@@ -24,7 +27,19 @@ export class WriteTurns {
 
   /** Runs a write of another connection. */
   runElsewhere<T>(write: () => Promise<T>): Promise<T> {
+    this.#interruption?.abort();
     return this.#queue.run(write);
+  }
+
+  /** Runs a write of another connection that is interrupted when any other write arrives. Run only one at a time. */
+  async runUntilWanted<T>(write: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const interruption = new AbortController();
+    this.#interruption = interruption;
+    try {
+      return await this.#queue.run(() => write(interruption.signal));
+    } finally {
+      this.#interruption = undefined;
+    }
   }
 
   #start<T>(write: () => T): T {

@@ -78,7 +78,7 @@ test('deleting an app drops its waiting queries', async () => {
   const slow = sql.raw(`SELECT count(*) AS n FROM ${table} AS a, ${table} AS b`);
   const queries = Promise.allSettled(Array.from({ length: 10 }, () => rowDb.all(slow)));
   await deleteApp('app');
-  expect(tables()).toEqual([]);
+  await vi.waitFor(() => expect(tables()).toEqual([]));
   expect((await queries).at(-1)).toMatchObject({ status: 'rejected', reason: { code: 'app_removed' } });
 });
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sql } from 'drizzle-orm';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { DbSharing } from '#infra/db/handle.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { QueryThread } from './query-thread.ts';
 import { createTableSql, ensureCompositeIndex } from './store.ts';
@@ -13,7 +14,7 @@ type RunWrite = ConstructorParameters<typeof QueryThread>[0]['runWrite'];
 function openThread(runWrite: RunWrite) {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-thread-'));
   const file = join(folder, 'data.db');
-  const { sqlite, close } = createLocalSqliteDb(file);
+  const { sqlite, close, sharing } = createLocalSqliteDb(file);
   sqlite.exec('CREATE TABLE notes (id); INSERT INTO notes VALUES (1), (2), (3)');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => {
@@ -23,7 +24,7 @@ function openThread(runWrite: RunWrite) {
     close();
     rmSync(folder, { recursive: true });
   });
-  return new QueryThread({ file, runWrite });
+  return new QueryThread({ ...(sharing as DbSharing), runWrite });
 }
 
 test('a change that waits long for other writes still knows which rows to change', async () => {

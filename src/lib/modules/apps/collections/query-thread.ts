@@ -43,9 +43,9 @@ export class QueryThread {
     return this.#writes.run(() => this.#write(write));
   }
 
-  /** Reads the table from the disk. A write that has to do so first would keep others from writing for seconds. */
-  async readAhead(table: string): Promise<void> {
-    await this.#ask('rows', sql.raw(`SELECT 1 FROM ${table} WHERE data = ''`));
+  /** Runs a statement that goes through a whole table, while nobody else wants to write. */
+  runLong(statement: string): Promise<void> {
+    return this.#database.runLongWrite(statement);
   }
 
   /**

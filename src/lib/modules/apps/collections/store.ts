@@ -35,8 +35,7 @@ export async function ensureCollectionTable(collections: Db, collectionId: strin
 
 export async function dropCollectionTable(collections: Connection, collectionId: string): Promise<void> {
   withOwnerKey.get(collections)?.delete(collectionId);
-  await collections.readAhead?.(collectionTable(collectionId));
-  await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
+  await runLong(collections, `DROP TABLE IF EXISTS ${collectionTable(collectionId)}`);
 }
 
 /** Per database, the collections known to have the `owner_key` column and its index. */
@@ -66,8 +65,13 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
 interface Connection {
   all<Row>(query: SQL): PromiseLike<Row[]> | Row[];
   run(query: SQL): unknown;
-  /** Called before a write that goes through the whole table. */
-  readAhead?(table: string): Promise<void>;
+  runLong?(statement: string): Promise<void>;
+}
+
+/** Runs a statement that goes through a whole table. */
+async function runLong(collections: Connection, statement: string): Promise<void> {
+  if (collections.runLong) await collections.runLong(statement);
+  else await collections.run(sql.raw(statement));
 }
 
 /** Concurrent queries would all count the indexes before any of them adds one. */
@@ -99,8 +103,7 @@ export async function ensureCompositeIndex(
     );
     if (existing.some(index => index.name === name)) return true;
     if (existing.length >= MAX_QUERY_INDEXES) return false;
-    await collections.readAhead?.(table);
-    await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`));
+    await runLong(collections, `CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`);
     return true;
   });
 }

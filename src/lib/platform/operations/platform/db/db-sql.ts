@@ -1,5 +1,6 @@
 import { type SQL, sql } from 'drizzle-orm';
 import { collectMessage, isExpectedError } from '#infra/errors.ts';
+import { QueryThread } from '#modules/apps/collections/query-thread.ts';
 import {
   ensureCompositeIndex,
   isIndexableField,
@@ -82,7 +83,10 @@ export const sumSql = (field: string, by: number): SQL =>
 
 const ensuredQueryIndexes = new Set<string>();
 
-/** Creates an index for the query, once per field combination. The query still runs if that fails. */
+/**
+ * Creates an index for the query, once per field combination. The query still runs if that fails, and doesn't wait for
+ * the index of a large collection.
+ */
 export async function ensureQueryIndex(
   rowAccess: RowAccess,
   where: Where,
@@ -96,12 +100,16 @@ export async function ensureQueryIndex(
   const ownerLeads = rowAccess.ownerKey !== undefined;
   const key = `${rowAccess.collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
   if (ensuredQueryIndexes.has(key)) return;
-  try {
-    if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
-      ensuredQueryIndexes.add(key);
-  } catch (error) {
-    // The app has been removed in the meantime, and its query will say so.
-    if (isExpectedError(error)) return;
-    console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
-  }
+  const create = async () => {
+    try {
+      if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
+        ensuredQueryIndexes.add(key);
+    } catch (error) {
+      // The app has been removed in the meantime, and its query will say so.
+      if (isExpectedError(error)) return;
+      console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
+    }
+  };
+  if (rowAccess.db instanceof QueryThread) void create();
+  else await create();
 }
