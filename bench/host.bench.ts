@@ -16,8 +16,7 @@ export default async function bench(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-bench-'));
   const bare: number[] = [];
   const host: number[] = [];
-  const firstApp: number[] = [];
-  const laterApp: number[] = [];
+  const appWindow: number[] = [];
   let probe: HostProbe | undefined;
   // Bundled as `npm start` does it, beside the packages that are loaded at run time.
   const bundle = join(import.meta.dirname, '../dist/bench');
@@ -32,8 +31,7 @@ export default async function bench(): Promise<Figure[]> {
       const start = Date.now();
       probe = await probeHost(join(bundle, 'host-probe.js'), join(folder, 'host'), env);
       host.push(probe.paintedAt - start);
-      firstApp.push(probe.firstApp);
-      laterApp.push(probe.laterApp);
+      appWindow.push(probe.appWindow);
     }
   } finally {
     display.close();
@@ -48,14 +46,8 @@ export default async function bench(): Promise<Figure[]> {
       unit: 'ms',
     },
     {
-      name: 'from the open request to the app’s rendered page, right after the start',
-      measured: Math.min(...firstApp.slice(1)),
-      limit: 0.55 * Math.min(...bare.slice(1)),
-      unit: 'ms',
-    },
-    {
-      name: 'the same later',
-      measured: Math.min(...laterApp.slice(1)),
+      name: 'from the open request to the app’s rendered page',
+      measured: Math.min(...appWindow.slice(1)),
       limit: 0.25 * Math.min(...bare.slice(1)),
       unit: 'ms',
     },

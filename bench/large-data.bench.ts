@@ -53,7 +53,7 @@ const bench: Bench = async () => {
     } while ((await Promise.race([done, undefined])) !== 'done');
     return longest;
   };
-  const tasks: [name: string, work: () => Promise<unknown>, isFollowedByLongWrite?: boolean][] = [
+  const tasks: [name: string, work: () => Promise<unknown>, leavesLongWrite?: boolean][] = [
     ['filters by a field for the first time', call('query', { where: { kind: 7 } }), true],
     ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } })],
     [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
@@ -71,13 +71,13 @@ const bench: Bench = async () => {
     }
   };
   const figures: Figure[] = [];
-  for (const [name, work, isFollowedByLongWrite] of tasks) {
+  for (const [name, work, leavesLongWrite] of tasks) {
     const working = work();
     const waits = [longestWait(read, working), longestWait(write, working)];
     let [reading = 0, writing = 0] = await Promise.all(waits);
-    if (isFollowedByLongWrite) {
+    // The index is created, and the table dropped, after the call. Measure a write that arrives in the middle of that.
+    if (leavesLongWrite) {
       await untilLocked();
-      // Into the middle of it.
       await sleep(80);
       writing = Math.max(writing, await longestWait(write, Promise.resolve()));
     }

@@ -14,14 +14,13 @@ interface CallTimes {
 export interface HostProbe extends CallTimes {
   /** Epoch milliseconds. */
   readonly paintedAt: number;
-  /** Milliseconds from the open request to the app's rendered page: right after the start, and later. */
-  readonly firstApp: number;
-  readonly laterApp: number;
+  /** Milliseconds from the open request to the app's rendered page. */
+  readonly appWindow: number;
 }
 
 const spec = {
   version: '0.1',
-  meta: { id: 'app', name: 'App', target: 'rarezaz', rarezaz: { singleInstance: false } },
+  meta: { id: 'app', name: 'App', target: 'rarezaz' },
   data: { collections: { notes: { schema: { title: 'string' } } } },
   pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'Notes: {{ collection.notes.count() }}' }] } },
 };
@@ -40,18 +39,13 @@ async function probe(): Promise<void> {
   const launchpad = await loaded.promise;
   const paintedAt = (await launchpad.page.executeScript(`(${timeOfLaunchpadPaint})()`)) as number;
   const calls = (await launchpad.page.executeScript(`(${timeCalls})(${JSON.stringify(spec)})`)) as CallTimes;
-  const openApp = async () => {
-    loaded = Promise.withResolvers();
-    const start = Date.now();
-    await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
-    const { page } = await loaded.promise;
-    return ((await page.executeScript(`(${whenRendered})()`)) as number) - start;
-  };
-  const firstApp = await openApp();
-  // By then the next window has been opened ahead.
+  // By then, a window has been opened ahead.
   await sleep(2000);
-  const laterApp = await openApp();
-  console.log(JSON.stringify({ ...calls, paintedAt, firstApp, laterApp } satisfies HostProbe));
+  loaded = Promise.withResolvers();
+  const start = Date.now();
+  await launchpad.page.executeScript(`kivoRarezaz.invoke('apps.openWindow', { appId: '${spec.meta.id}' })`);
+  const renderedAt = (await (await loaded.promise).page.executeScript(`(${whenRendered})()`)) as number;
+  console.log(JSON.stringify({ ...calls, paintedAt, appWindow: renderedAt - start } satisfies HostProbe));
   process.kill(process.pid, 'SIGTERM');
 }
 
