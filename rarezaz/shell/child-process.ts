@@ -1,5 +1,5 @@
-import { fork, spawn } from 'node:child_process';
-import type { EventEmitter } from 'node:events';
+import { fork } from 'node:child_process';
+import { killOnHostExit } from '#infra/kill-on-host-exit.ts';
 
 /** A helper program that runs in its own process and talks to the host over IPC. */
 export interface ChildProcessOptions {
@@ -42,7 +42,7 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
   });
   // Node passes socket handles in internal messages. A forged one from the child would crash the host.
   child.removeAllListeners('internalMessage');
-  if (child.pid !== undefined && process.platform !== 'win32') killOnHostExit(child, child.pid);
+  killOnHostExit(child);
   let wasKilled = false;
   let ended = false;
   const exitListeners = new Set<(code: number | null, signal: NodeJS.Signals | null) => void>();
@@ -73,20 +73,4 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
       return wasKilled;
     },
   };
-}
-
-/**
- * A child stuck in a loop never notices that the host was killed. This watchdog shell does, because its stdin closes.
- * Windows kills child processes by itself.
- */
-function killOnHostExit(child: EventEmitter, pid: number): void {
-  const watcher = spawn('/bin/sh', ['-c', `read -r line; kill -9 ${pid}`], {
-    env: {},
-    stdio: ['pipe', 'ignore', 'ignore'],
-  });
-  // The watchdog is best effort: the child works without it.
-  watcher.on('error', () => {});
-  watcher.unref();
-  // After the child's exit its PID could be reused by another process.
-  child.on('exit', () => watcher.kill('SIGKILL'));
 }

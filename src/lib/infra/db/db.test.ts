@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -162,6 +163,24 @@ test('a long write gives way to others, and is completed later', async () => {
   await long;
   expect(await db.get(sql`SELECT n FROM result`)).toEqual({ n: 3 });
   await expect(runLongWrite?.('DROP TABLE missing')).rejects.toThrow('no such table: missing');
+  rmSync(folder, { recursive: true });
+});
+
+test('a long write ends with its host, which may start again at once', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  const path = join(folder, 'data.db');
+  createLocalSqliteDb(path).close();
+  const endless =
+    'CREATE TABLE result AS WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) FROM step';
+  const program = `import { createLocalSqliteDb } from ${JSON.stringify(join(import.meta.dirname, 'local-sqlite.ts'))};
+    await createLocalSqliteDb(process.argv[1]).sharing.runLongWrite(process.argv[2]);`;
+  const host = spawn(process.execPath, ['--no-warnings', '--input-type=module', '-e', program, path, endless]);
+  const other = new DatabaseSync(path);
+  const write = () => other.exec('BEGIN IMMEDIATE; ROLLBACK');
+  await vi.waitFor(() => expect(write).toThrow('locked'));
+  host.kill('SIGKILL');
+  await vi.waitFor(write);
+  other.close();
   rmSync(folder, { recursive: true });
 });
 

@@ -3,6 +3,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { TaskQueue } from '#base/keyed-queue.ts';
+import { killOnHostExit } from '../kill-on-host-exit.ts';
 import type { WriteTurns } from './write-turns.ts';
 
 const PROGRAM = fileURLToPath(new URL('./statement-program.ts', import.meta.url));
@@ -42,6 +43,8 @@ export class LongWrites {
       killSignal: 'SIGKILL',
       stdio: ['ignore', 'ignore', 'pipe'],
     });
+    // The next start must not wait for it.
+    killOnHostExit(program);
     const failure = text(program.stderr);
     // An abort emits an error, too, but the database is free only once the process has ended.
     program.on('error', () => {});
