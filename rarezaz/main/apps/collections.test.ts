@@ -4,6 +4,7 @@ import { replaceCopiedRows } from './collections.ts';
 
 let device: InstallFixture;
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   device = await openInstallFixture();
 });
 afterEach(() => device.close());
@@ -72,16 +73,42 @@ describe('rows copied from the service', () => {
   const copy = (rows: Record<string, unknown>[]) =>
     replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, 'items', rows);
 
-  test('replace earlier copies, but not rows that the user created or edited', async () => {
-    await install({ unique: ['code'] });
-    await copy([
-      { _id: 'edited', code: 'theirs' },
-      { code: 'stale', _createdBy: 'someone' },
-    ]);
-    await device.db('update', { where: { _id: 'edited' }, patch: { code: 'edited' } });
+  test('replace the sample rows, but not rows that were added here', async () => {
+    await install({ unique: ['code'], seed: [{ code: 'seed' }] });
     await insert('mine');
-    expect(await copy([{ _id: 'edited', code: 'same id' }, { code: 'mine' }, { code: 'new' }])).toBe(1);
-    expect(await codes()).toEqual(['edited', 'mine', 'new']);
+    expect(await copy([{ code: 'mine' }, { code: 'old' }])).toBe(1);
+    expect(await copy([{ _id: 'a', code: 'new' }, { code: 'newer' }])).toBe(2);
+    expect(await codes()).toEqual(['mine', 'new', 'newer']);
+  });
+
+  test.for([
+    ['edited', () => device.db('update', { where: { code: 'a' }, patch: { code: 'edited' } }), ['b', 'edited', 'mine']],
+    ['deleted', () => device.db('delete', { where: { code: 'a' } }), ['b', 'mine']],
+  ] as const)('change nothing once a sample row was %s here', async ([, change, kept]) => {
+    for (const seedOrCopy of ['seed', 'copy']) {
+      await install({ seed: [{ code: 'a' }, { code: 'b' }] });
+      if (seedOrCopy === 'copy') await copy([{ code: 'a' }, { code: 'b' }]);
+      await insert('mine');
+      vi.advanceTimersByTime(1);
+      await change();
+      expect(await copy([{ code: 'a' }, { code: 'b' }, { code: 'c' }])).toBe(0);
+      expect(await codes()).toEqual(kept);
+      await device.apps.remove('notes');
+    }
+  });
+
+  test('replace those of an older host, unless one was edited', async () => {
+    await install({ seed: [{ code: 'a' }] });
+    await insert('mine');
+    const forgetSamples = () => device.data.sqlite.exec("UPDATE collections SET schema = '{}'");
+    forgetSamples();
+    expect(await copy([{ code: 'b' }])).toBe(1);
+    expect(await codes()).toEqual(['b', 'mine']);
+    forgetSamples();
+    vi.advanceTimersByTime(1);
+    await device.db('update', { where: { code: 'b' }, patch: { code: 'edited' } });
+    expect(await copy([{ code: 'b' }])).toBe(0);
+    expect(await codes()).toEqual(['edited', 'mine']);
   });
 
   test('leave the old rows in place when the disk is full', async () => {

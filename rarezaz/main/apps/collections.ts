@@ -17,6 +17,9 @@ import { type AppData, isRowAuditKey } from '#platform/dsl/document/data.ts';
 
 type Row = Readonly<Record<string, unknown>>;
 
+/** The `owner_key` of the rows that came with an app. */
+const SAMPLE_OWNER_KEY = 'sample';
+
 /** Creates the missing collections that declare `seed` or `unique`, and makes all unique indexes match the document. */
 export async function applyDeclaredCollections(app: AppScope, declared: AppData['collections'] = {}): Promise<void> {
   for (const [name, { seed, unique }] of Object.entries(declared)) {
@@ -34,7 +37,7 @@ async function createSeeded(app: AppScope, name: string, seed: readonly Row[]): 
   await transaction([
     db.insert(collections).values(collection).getSQL(),
     createTableSql(collection.id),
-    insertRowsSql(collection.id, rows),
+    ...insertSamplesSql(collection.id, rows),
   ]);
 }
 
@@ -63,29 +66,45 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
 }
 
 /**
- * Replaces a collection's rows with the service's and returns the number written. The Builder's preview shares its
- * tables with the installed app, so rows that the device user created or edited are kept, and win over a clashing copy.
+ * Replaces a collection's sample rows with the service's and returns the number written. The Builder's preview shares its
+ * tables with the installed app, so this writes nothing once a sample row was edited or deleted here. Rows added here
+ * stay, and win over a clashing sample.
  */
 export async function replaceCopiedRows(app: AppScope, name: string, rows: readonly Row[]): Promise<number> {
-  const { id } = await ensureCollection(app, name);
-  const isOwn = sql`${jsonExtractSql('_createdBy')} IS ${app.tenantId} OR ${jsonExtractSql('_updatedBy')} IS ${app.tenantId}`;
-  const [, inserted] = await transaction([
-    sql`DELETE FROM ${sql.raw(collectionTable(id))} WHERE NOT (${isOwn})`,
-    insertRowsSql(id, rows),
-  ]);
+  const { id, schemaJson } = await ensureCollection(app, name);
+  const table = sql.raw(collectionTable(id));
+  const { sampleRows } = schemaJson;
+  // Older hosts didn't mark the samples. Theirs are the rows that the device's user didn't create.
+  const isSample =
+    sampleRows === undefined
+      ? sql`${jsonExtractSql('_createdBy')} IS NOT ${app.tenantId}`
+      : sql`owner_key IS ${SAMPLE_OWNER_KEY}`;
+  const found = await db.get<{ total: number; edited: number }>(
+    sql`SELECT count(*) AS total, total(updated_at <> created_at) AS edited FROM ${table} WHERE ${isSample}`,
+  );
+  if (found.edited > 0 || found.total < (sampleRows ?? 0)) return 0;
+  const [, inserted] = await transaction([sql`DELETE FROM ${table} WHERE ${isSample}`, ...insertSamplesSql(id, rows)]);
   return inserted ?? 0;
 }
 
-/** `_id` and `_version` become columns. A row that clashes on its id or on a unique field is skipped. */
-function insertRowsSql(collectionId: string, rows: readonly Row[]): SQL {
+/**
+ * Inserts the rows and records how many there are. `_id` and `_version` become columns. A row that clashes on its id or
+ * on a unique field is skipped.
+ */
+function insertSamplesSql(collectionId: string, rows: readonly Row[]): SQL[] {
   const values = rows.map(({ _id, _version, ...data }) => [
     typeof _id === 'string' && _id !== '' ? _id : randomUUID(),
     JSON.stringify(data),
     typeof _version === 'number' ? _version : 0,
   ]);
   const now = Date.now();
-  return sql`INSERT OR IGNORE INTO ${sql.raw(collectionTable(collectionId))} (id, data, version, created_at, updated_at)
-    SELECT value ->> 0, value ->> 1, value ->> 2, ${now}, ${now} FROM json_each(${JSON.stringify(values)})`;
+  return [
+    sql`INSERT OR IGNORE INTO ${sql.raw(collectionTable(collectionId))}
+      (id, data, version, created_at, updated_at, owner_key)
+      SELECT value ->> 0, value ->> 1, value ->> 2, ${now}, ${now}, ${SAMPLE_OWNER_KEY}
+      FROM json_each(${JSON.stringify(values)})`,
+    sql`UPDATE collections SET schema = json_object('sampleRows', changes()) WHERE id = ${collectionId}`,
+  ];
 }
 
 /**

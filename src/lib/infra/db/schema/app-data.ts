@@ -11,7 +11,8 @@ export const collections = sqliteTable(
     ownerId: belongsTo('owner_id', () => users.id),
     appId: belongsTo('app_id', () => apps.id),
     name: text('name').notNull(),
-    schemaJson: json('schema').notNull(),
+    /** `sampleRows`: how many rows came with the app, when they were last inserted. */
+    schemaJson: json('schema').$type<{ readonly sampleRows?: number }>().notNull(),
     scope: text('scope', { enum: ['app', 'user'] }),
     writes: text('writes', { enum: ['all', 'owner'] }),
     createdAt: instant('created_at').notNull(),
