@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
 import type { AgentMessage } from '#platform/runtime/state/store.ts';
-import { MarkdownText } from '../markdown/lazy-markdown.tsx';
+import { ReplyText } from '../markdown/lazy-markdown.tsx';
 import { type AnswerQuestion, QuestionBlock } from './question-block.tsx';
 import { HIDDEN_WITHOUT_CONTENT, Speaker } from './speaker.tsx';
 import { ThinkingBlock } from './thinking-block.tsx';
@@ -69,7 +69,7 @@ function Block({ block, failed, streaming, onAnswerQuestion }: BlockProps): Reac
       ) : (
         // Read aloud when it is complete. Nothing around it is busy, or a question would not be read before its answer.
         <div aria-busy={streaming} className={`${BUBBLE} bg-muted text-foreground`}>
-          <MarkdownText text={block.text} />
+          <ReplyText text={block.text} />
         </div>
       );
     case 'thinking':

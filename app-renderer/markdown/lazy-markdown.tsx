@@ -1,11 +1,20 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { lazyModule, useLazyModule } from '../widgets/lazy-module.ts';
 
 /** The parser is a sixth of an app window's scripts, and most apps don't need it. */
 export const markdownModule = lazyModule('Markdown', () => import('./rich-text.tsx'));
+type MarkdownModule = NonNullable<ReturnType<typeof markdownModule.get>>;
 
-/** Markdown without assets or a glossary. Shows the text as it is until the parser has loaded. */
-export function MarkdownText({ text }: { readonly text: string }): ReactNode {
+/** Markdown of the app. Shows the text as it is until the parser has loaded. */
+export function RichText(props: ComponentProps<MarkdownModule['RichText']>): ReactNode {
   const module = useLazyModule(markdownModule);
-  return module ? <module.MarkdownText text={text} /> : <p className="whitespace-pre-wrap">{text}</p>;
+  return module ? <module.RichText {...props} /> : <PlainText {...props} />;
 }
+
+/** Markdown of an agent, which may not load anything from the internet. */
+export function ReplyText(props: ComponentProps<MarkdownModule['ReplyText']>): ReactNode {
+  const module = useLazyModule(markdownModule);
+  return module ? <module.ReplyText {...props} /> : <PlainText {...props} />;
+}
+
+const PlainText = ({ text }: { readonly text: string }): ReactNode => <p className="whitespace-pre-wrap">{text}</p>;

@@ -1,8 +1,11 @@
 import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { ownField } from '#base/records.ts';
 import { isThisPage } from '#platform/runtime/actions/navigator.ts';
+import { parseAssetRef, withDownloadName } from '#platform/runtime/transport/asset-ref.ts';
 import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
+import { useAssetSrc } from '../values/media.ts';
 import { CELL_TEXT } from '../widgets/cell-text.ts';
 
 export const markdownExtensions = [remarkGfm];
@@ -37,7 +40,8 @@ export const markdownElements: Components = {
   h5: styled('h5', 'mt-4 mb-1.5 font-semibold text-sm first:mt-0'),
   h6: styled('h6', 'mt-4 mb-1.5 font-semibold text-muted-foreground text-sm uppercase tracking-wide first:mt-0'),
   p: styled('p', 'my-3 leading-relaxed first:mt-0 last:mb-0'),
-  a: MarkdownAnchor,
+  a: MarkdownLink,
+  img: MarkdownImage,
   strong: styled('strong', 'font-semibold text-foreground'),
   em: styled('em', 'italic'),
   del: styled('del', 'line-through opacity-70'),
@@ -60,13 +64,33 @@ export const markdownElements: Components = {
   td: cell('td', 'border-border/60 border-b px-3 py-2 align-top'),
 };
 
-interface MarkdownAnchorProps extends ComponentProps<'a'>, ExtraProps {
-  /** The resolved URL, if it differs from `href`. */
-  readonly address?: string | undefined;
+/** The app's assets by the names that the text uses in "asset:" targets. */
+export type NamedAssets = Readonly<Record<string, string>>;
+
+const NO_ASSETS: NamedAssets = {};
+
+function useNamedAsset(target: string | undefined, assets: NamedAssets) {
+  const reference = parseAssetRef(target ?? '');
+  const asset = reference ? ownField(assets, reference.name) : undefined;
+  return { url: useAssetSrc({ asset, src: target }), downloadAs: asset && reference?.downloadAs };
+}
+
+interface MarkdownImageProps extends ComponentProps<'img'>, ExtraProps {
+  readonly assets?: NamedAssets | undefined;
+}
+
+export function MarkdownImage({ assets = NO_ASSETS, node: _, src, alt = '', ...props }: MarkdownImageProps): ReactNode {
+  const { url } = useNamedAsset(src, assets);
+  return <img {...props} src={url} alt={alt} className="my-3 max-w-full rounded-md border border-border" />;
+}
+
+interface MarkdownLinkProps extends ComponentProps<'a'>, ExtraProps {
+  readonly assets?: NamedAssets | undefined;
 }
 
 /** A link. External pages open in a new window, and the app's own page never navigates. */
-export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnchorProps): ReactNode {
+export function MarkdownLink({ assets = NO_ASSETS, node: _, href, ...props }: MarkdownLinkProps): ReactNode {
+  const { url, downloadAs } = useNamedAsset(href, assets);
   // react-markdown replaces an unsafe URL with '', which would reload the page.
   const to = href || '#';
   const outside = isHttpUrl(to) && { target: '_blank', rel: 'noreferrer' };
@@ -80,7 +104,7 @@ export function MarkdownAnchor({ node: _, href, address, ...props }: MarkdownAnc
     <a
       {...props}
       {...outside}
-      href={address || to}
+      href={url ? withDownloadName(url, downloadAs) : to}
       onClick={followAnchor}
       className="font-medium text-primary underline underline-offset-2 hover:opacity-80"
     />

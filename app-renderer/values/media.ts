@@ -21,12 +21,17 @@ type Host = Pick<RuntimeInfo, 'appId' | 'transport' | 'assetVersionId' | 'cdnAss
 
 export function assetSrc({ appId, transport, assetVersionId, cdnAssetUrls }: Host, { asset, src }: MediaRef) {
   if (asset) return transport.assetUrl({ appId, name: asset, versionId: assetVersionId, cdnAssetUrls });
-  const [owner, fileId] = src?.match(UPLOADED_FILE)?.slice(1).map(decodeUrlText) ?? [];
-  return (owner && fileId && transport.fileUrl?.({ appId: owner, fileId })) || src;
+  const file = src && parseUploadedFileUrl(src);
+  return (file && transport.fileUrl?.(file)) || src;
 }
 
 /** Apps store the web URLs of uploaded and generated files. A desktop host serves them from another URL. */
 const UPLOADED_FILE = /^\/api\/apps\/([^/?#]+)\/file\/([^/?#]+)$/;
+
+export function parseUploadedFileUrl(url: string): { readonly appId: string; readonly fileId: string } | undefined {
+  const [appId, fileId] = url.match(UPLOADED_FILE)?.slice(1).map(decodeUrlText) ?? [];
+  return appId && fileId ? { appId, fileId } : undefined;
+}
 
 export const uploadedFileUrl = (appId: string, fileId: string): string =>
   `/api/apps/${encodeURIComponent(appId)}/file/${encodeURIComponent(fileId)}`;

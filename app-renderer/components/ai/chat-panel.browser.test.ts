@@ -60,6 +60,20 @@ test('a turn streams into the log, which follows it, and the composer gets the f
   await expect.poll(() => composer().evaluate(input => input === document.activeElement)).toBe(true);
 });
 
+test("a reply shows only the app's own files as pictures, and loads nothing else", async () => {
+  const own = '/api/apps/app/file/1';
+  const others = ['https://x.test/?notes=secret', '//x.test/1', '/api/apps/other/file/1'];
+  const requests: string[] = [];
+  stage.page.on('request', request => requests.push(request.url()));
+  const text = [own, ...others, 'data:image/png;base64,AA'].map(url => `![Sun](${url})`).join(' ');
+  await showChat({}, { initialMessages: [reply('a', { text })] });
+  const pictures = log().locator('img');
+  await pictures.waitFor();
+  expect([await pictures.count(), await pictures.getAttribute('src')]).toEqual([1, own]);
+  expect(await log().getByRole('link').allTextContents()).toEqual(others);
+  expect(requests.filter(url => !url.endsWith(own))).toEqual([]);
+});
+
 test('only the text that is still streaming is busy for screen readers', async () => {
   await showChat();
   await send('Hi');

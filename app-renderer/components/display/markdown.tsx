@@ -1,18 +1,11 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { markdownModule } from '#app-renderer/markdown/lazy-markdown.tsx';
-import { useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
+import { RichText } from '#app-renderer/markdown/lazy-markdown.tsx';
 
 export function MarkdownComponent({ node, interpolate }: ComponentRendererProps<'Markdown'>): ReactNode {
-  const text = interpolate(node.content);
-  const module = useLazyModule(markdownModule);
   return (
     <div className="text-foreground leading-relaxed">
-      {module ? (
-        <module.RichText text={text} assets={node.assets} glossary={node.glossary} />
-      ) : (
-        <p className="whitespace-pre-wrap">{text}</p>
-      )}
+      <RichText text={interpolate(node.content)} assets={node.assets} glossary={node.glossary} />
     </div>
   );
 }

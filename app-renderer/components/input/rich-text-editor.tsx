@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { MarkdownText } from '#app-renderer/markdown/lazy-markdown.tsx';
+import { RichText } from '#app-renderer/markdown/lazy-markdown.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
 import { fallbackName, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
@@ -77,7 +77,7 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
           />
         ) : (
           <div className="min-h-24 px-3 py-2 text-foreground text-sm">
-            {text ? <MarkdownText text={text} /> : <p className="text-muted-foreground">{t('empty')}</p>}
+            {text ? <RichText text={text} /> : <p className="text-muted-foreground">{t('empty')}</p>}
           </div>
         )}
       </div>
