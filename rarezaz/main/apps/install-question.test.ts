@@ -3,7 +3,7 @@ import { locales } from '#i18n/locales.ts';
 import { AppRarezazSchema, RAREZAZ_FS_SCOPES } from '#platform/dsl/document/rarezaz.ts';
 import type { MessageBoxOptions } from '#rarezaz/shell/desktop-shell.ts';
 import { type InstallFixture, openInstallFixture } from '#test/support/host/install-fixture.ts';
-import { mayInstall, type OfferedApp } from './install-question.ts';
+import { type OfferedApp, refuseInstall } from './install-question.ts';
 
 let device: InstallFixture;
 beforeEach(async () => {
@@ -13,7 +13,8 @@ afterEach(() => device.close());
 
 async function question(offer: Partial<OfferedApp>, locale = 'en'): Promise<MessageBoxOptions> {
   const meta = { id: 'a', name: 'Notes' };
-  await mayInstall({ ...device, locale }, { meta, author: { userId: 'u' }, provenance: 'unreviewed', ...offer });
+  const app = { meta, author: { userId: 'u' }, provenance: 'unreviewed', ...offer };
+  await refuseInstall({ ...device, locale }, app, 'link');
   return device.shell.dialogs.at(-1) as MessageBoxOptions;
 }
 

@@ -1,36 +1,80 @@
-// The question that the user answers before an app from a file or a link is installed.
+// Decides whether an app may be installed, for all ways by which one arrives, and asks the user where that is up to them.
 import { pickAppName } from '#i18n/localized.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
-import type { AppAuthor } from '#rarezaz/shared/installed-app.ts';
+import type { AppAbility, AppAuthor, FailedInstall, InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { makeT } from '../i18n.ts';
 import { abilitiesOf } from './abilities.ts';
 import type { AppStore } from './app-store.ts';
+import { installFailure } from './install-failure.ts';
 
 export interface QuestionServices {
-  readonly apps: AppStore;
+  readonly apps: Pick<AppStore, 'get'>;
   readonly shell: Pick<DesktopShell, 'showMessageBox' | 'focusedWindow'>;
   readonly locale: string;
 }
+
+/** Any web page can open a link, and any program a file. Only the launchpad's list is the user's own choice. */
+export type WayIn = 'link' | 'file' | 'launchpad';
 
 /** What a validated document and the service say about an app. */
 export interface OfferedApp {
   readonly meta: AppMeta;
   readonly author: AppAuthor;
+  /** "own" if the service knows the app as the user's. */
   readonly provenance: string;
 }
 
-/** Returns whether the app may be installed. An update by the same author asks only if the app could then do more. */
-export async function mayInstall(
-  { apps, shell, locale }: QuestionServices,
-  { meta, author, provenance }: OfferedApp,
-): Promise<boolean> {
-  const installed = await apps.get(meta.id);
-  const isUpdate = installed?.author?.userId === author.userId;
-  const current = isUpdate ? await apps.rarezazMeta(meta.id) : null;
-  const added = abilitiesOf(meta).difference(current ? withFoldersInHome(abilitiesOf(current)) : new Set());
-  if (isUpdate && added.size === 0) return true;
+export interface InstallQuestion {
+  /** What the app could do that the user hasn't agreed to. */
+  readonly added: ReadonlySet<AppAbility>;
+  readonly isUpdate: boolean;
+  /** The name of the installed app by an unknown author whose data the new one would get. */
+  readonly takesOver: string | undefined;
+}
 
+type InstallDecision = 'allowed' | 'other author' | InstallQuestion;
+
+export function decideInstall(
+  installed: Pick<InstalledApp, 'name' | 'author' | 'abilities'> | null,
+  { author, abilities, provenance }: Pick<OfferedApp, 'author' | 'provenance'> & Pick<InstalledApp, 'abilities'>,
+  wayIn: WayIn,
+): InstallDecision {
+  const isSameAuthor = installed?.author?.userId === author.userId;
+  if (installed?.author && !isSameAuthor) return 'other author';
+  const isOwnChoice = provenance === 'own' && wayIn === 'launchpad';
+  const isUpdate = installed !== null && (isSameAuthor || isOwnChoice);
+  const agreed = new Set(isUpdate ? withFoldersInHome(installed.abilities) : []);
+  // Every app can use the internet, so this alone makes the user confirm each new app but their own.
+  if (isOwnChoice) agreed.add('internet');
+  const added = new Set(abilities).difference(agreed);
+  if (added.size === 0) return 'allowed';
+  return { added, isUpdate, takesOver: isUpdate ? undefined : installed?.name };
+}
+
+/** Returns why the app must not be installed, if so: "cancelled" if the user has declined. */
+export async function refuseInstall(
+  services: QuestionServices,
+  app: OfferedApp,
+  wayIn: WayIn,
+): Promise<FailedInstall | undefined> {
+  const { apps, locale } = services;
+  const offered = { ...app, abilities: [...abilitiesOf(app.meta)] };
+  const decision = decideInstall(await apps.get(app.meta.id), offered, wayIn);
+  if (typeof decision === 'object' && !(await agrees(services, app, decision))) return CANCELLED;
+  // Another app may have taken the id while the question was open.
+  const installed = await apps.get(app.meta.id);
+  if (!installed || decideInstall(installed, offered, wayIn) !== 'other author') return undefined;
+  return installFailure(locale, 'error', 'otherAuthor', { name: installed.name });
+}
+
+export const CANCELLED: FailedInstall = { ok: false, reason: 'cancelled', message: 'cancelled' };
+
+async function agrees(
+  { shell, locale }: QuestionServices,
+  { meta, author, provenance }: OfferedApp,
+  { added, isUpdate, takesOver }: InstallQuestion,
+): Promise<boolean> {
   const t = makeT(locale);
   const text = (key: string, values?: Record<string, string>) => t(`rarezaz.installQuestion.${key}`, values);
   const authorName = author.username ? `@${author.username}` : author.displayName;
@@ -38,6 +82,7 @@ export async function mayInstall(
     authorName ? text('author', { author: quotable(authorName) }) : text('unknownAuthor'),
     // A newer service may report a provenance that has no text here. It must not look trusted.
     text(`provenance.${['own', 'reviewed'].includes(provenance) ? provenance : 'unreviewed'}`),
+    ...(takesOver === undefined ? [] : [text('takesOver', { name: quotable(takesOver) })]),
     '',
     text(isUpdate ? 'newAbilities' : 'abilities'),
     ...Array.from(added, ability => `• ${text(`ability.${ability}`)}`),
@@ -56,13 +101,11 @@ export async function mayInstall(
 }
 
 /** An update from the home folder to a folder in it asks for less. */
-const withFoldersInHome = (abilities: ReadonlySet<string>): Set<string> =>
-  new Set(
-    Array.from(abilities).flatMap(ability =>
-      ability.endsWith('.home')
-        ? ['home', 'documents', 'downloads'].map(scope => ability.replace('home', scope))
-        : ability,
-    ),
+const withFoldersInHome = (abilities: readonly AppAbility[]): AppAbility[] =>
+  abilities.flatMap(ability =>
+    ability === 'read.home' || ability === 'write.home'
+      ? (['home', 'documents', 'downloads'] as const).map(scope => ability.replace('home', scope) as AppAbility)
+      : ability,
   );
 
 const MAX_QUOTED_LENGTH = 48;

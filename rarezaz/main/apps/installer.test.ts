@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { strToU8, unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
@@ -143,20 +144,19 @@ describe('a package file', () => {
     expect(await localAsset('logo.svg')).toBe('second');
   });
 
-  test('of another author replaces an installed app only as the service’s download of that app', async () => {
+  test('of another author never replaces an installed app, whichever way it comes', async () => {
     writeFileSync(packagePath, pack());
     await installPackage(device, packagePath);
     const foreign = pack({ versionId: 'v2', author: { userId: 'stranger' } });
     writeFileSync(packagePath, foreign);
-    for (const path of [DOWNLOAD, '/api/rarezaz/apps/bait/package'])
-      device.service.answerWith(path, () => new Response(foreign));
+    device.service.answerWith(DOWNLOAD, () => new Response(foreign));
 
     const before = device.footprint();
     const refusal = { ok: false, reason: 'error', message: expect.stringContaining('another author') };
     expect(await installPackage(device, packagePath)).toEqual(refusal);
-    expect(await installFromCloud(device, 'bait', 'latest')).toEqual(refusal);
+    expect(await installFromLink(device, 'notes')).toEqual(refusal);
+    expect(await installFromCloud(device, 'notes', 'latest')).toEqual(refusal);
     expect(device.footprint()).toEqual(before);
-    expect(await installFromCloud(device, 'notes', 'latest')).toMatchObject({ app: { versionId: 'v2' } });
   });
 
   test('is chosen in a dialog, which the user can cancel', async () => {
@@ -171,21 +171,33 @@ describe('the question before an install', () => {
   const offer = (changes: Partial<PackageContent> & { readonly rarezaz?: object }) => {
     const { rarezaz, ...content } = changes;
     const spec = notesSpec({ meta: { id: 'notes', name: 'Notes', target: 'rarezaz', rarezaz } });
-    writeFileSync(packagePath, pack({ spec, author: { userId: 'stranger' }, ...content }));
+    const bytes = pack({ spec, author: { userId: 'stranger' }, ...content });
+    writeFileSync(packagePath, bytes);
+    device.service.answerWith(DOWNLOAD, () => new Response(bytes));
   };
 
-  test('is asked for a file and for a link, but not for the launchpad’s own list', async () => {
-    writeFileSync(packagePath, pack());
-    device.service.answerWith(DOWNLOAD, () => new Response(pack()));
+  const ways = {
+    file: () => installPackage(device, packagePath),
+    link: () => installFromLink(device, 'notes'),
+    launchpad: () => installFromCloud(device, 'notes', 'latest'),
+  };
+
+  test.each<[keyof typeof ways, string, boolean]>([
+    ['file', 'stranger', true],
+    ['link', 'stranger', true],
+    ['launchpad', 'stranger', true],
+    ['file', 'own', true],
+    ['link', 'own', true],
+    ['launchpad', 'own', false],
+  ])('from a %s by %s: is asked: %s', async (way, author, isAsked) => {
+    offer({ author: { userId: author === 'own' ? app.ownerId : author } });
     device.shell.answers.messageBox = CANCEL;
     const before = device.footprint();
-    const cancelled = { ok: false, reason: 'cancelled', message: 'cancelled' };
-    expect(await installPackage(device, packagePath)).toEqual(cancelled);
-    expect(await installFromLink(device, 'notes')).toEqual(cancelled);
-    expect(device.footprint()).toEqual(before);
-    expect(device.shell.dialogs).toHaveLength(2);
-    expect(await installFromCloud(device, 'notes', 'latest')).toMatchObject({ ok: true });
-    expect(device.shell.dialogs).toHaveLength(2);
+    const result = await ways[way]();
+    expect(device.shell.dialogs).toHaveLength(isAsked ? 1 : 0);
+    if (isAsked) expect(result).toEqual({ ok: false, reason: 'cancelled', message: 'cancelled' });
+    else expect(result).toMatchObject({ ok: true });
+    expect(isDeepStrictEqual(device.footprint(), before)).toBe(isAsked);
   });
 
   test('is not asked before the package is known to be good', async () => {
@@ -195,33 +207,39 @@ describe('the question before an install', () => {
     expect(device.shell.dialogs).toEqual([]);
   });
 
-  test('is asked for an update only if that could do more', async () => {
-    const asked = async (read: readonly string[], others: object = {}) => {
-      const { length } = device.shell.dialogs;
-      offer({ rarezaz: { permissions: { fs: { read }, ...others } } });
-      expect(await installPackage(device, packagePath)).toMatchObject({ ok: true });
-      return device.shell.dialogs.length > length;
-    };
-    expect(await asked(['home'])).toBe(true);
-    expect(await asked(['home'])).toBe(false);
-    expect(await asked(['documents'])).toBe(false);
-    expect(await asked(['documents', 'picked'], { clipboard: true })).toBe(true);
-    expect(device.shell.dialogs.at(-1)).toMatchObject({
-      message: expect.stringContaining('Update'),
-      detail: expect.stringMatching(/also:\n• Read files that you choose\n• Read and replace what you have copied$/),
-    });
-    expect(await asked(['home'])).toBe(true);
-  });
+  test.each(Object.entries(ways))(
+    'from a %s, is asked for an update only if that could do more',
+    async (_, install) => {
+      const asked = async (read: readonly string[], others: object = {}) => {
+        const { length } = device.shell.dialogs;
+        offer({ rarezaz: { permissions: { fs: { read }, ...others } } });
+        expect(await install()).toMatchObject({ ok: true });
+        return device.shell.dialogs.length > length;
+      };
+      expect(await asked(['home'])).toBe(true);
+      expect(await asked(['home'])).toBe(false);
+      expect(await asked(['documents'])).toBe(false);
+      expect(await asked(['documents', 'picked'], { clipboard: true })).toBe(true);
+      expect(device.shell.dialogs.at(-1)).toMatchObject({
+        message: expect.stringContaining('Update'),
+        detail: expect.stringMatching(/also:\n• Read files that you choose\n• Read and replace what you have copied$/),
+      });
+      expect(await asked(['home'])).toBe(true);
+    },
+  );
 
-  test('is asked for an app whose author is not known only if the package is the user’s own', async () => {
-    await device.apps.installSpec({ spec: app.spec, source: 'local' });
+  test('says that the app takes over the data of one whose author is not known', async () => {
+    await device.apps.installSpec({
+      spec: { ...app.spec, meta: { ...app.spec.meta, name: 'Diary' } },
+      source: 'local',
+    });
     offer({});
-    const refusal = { reason: 'error', message: expect.stringContaining('may be by another author') };
-    expect(await installPackage(device, packagePath)).toMatchObject(refusal);
-    expect(device.shell.dialogs).toEqual([]);
-    offer({ author: { userId: app.ownerId } });
-    expect(await installPackage(device, packagePath)).toMatchObject({ ok: true });
-    expect(device.shell.dialogs).toHaveLength(1);
+    expect(await installFromLink(device, 'notes')).toMatchObject({ ok: true });
+    offer({ versionId: 'v2' });
+    expect(await installFromLink(device, 'notes')).toMatchObject({ ok: true });
+    expect(device.shell.dialogs).toMatchObject([
+      { detail: expect.stringMatching(/\nIt replaces "\u2068Diary\u2069"/) },
+    ]);
   });
 
   test('is asked once for a package that is opened twice', async () => {

@@ -1,15 +1,7 @@
-// The ways to install an app: a package file, the published package from the service, and the user's own draft. The user
-// is asked about a package from a file or a link, but not about one chosen in the launchpad's list. Failures that a user
-// can run into are returned as an `InstallResult`, not thrown.
+// The ways to install an app: a package file, the published package from the service, and the user's own draft. Failures
+// that a user can run into are returned as an `InstallResult`, not thrown.
 import { errorMessage } from '#base/error-message.ts';
-import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
-import {
-  type AppAuthor,
-  type AppSource,
-  type FailedInstall,
-  type InstallResult,
-  installError,
-} from '#rarezaz/shared/installed-app.ts';
+import { type AppAuthor, type FailedInstall, type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
@@ -19,25 +11,21 @@ import { makeT } from '../i18n.ts';
 import type { AppStore } from './app-store.ts';
 import { syncAssetsFromCloud } from './cloud-sync.ts';
 import { installFailure } from './install-failure.ts';
-import { mayInstall, type QuestionServices } from './install-question.ts';
+import { CANCELLED, type QuestionServices, refuseInstall, type WayIn } from './install-question.ts';
 import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';
 
-export interface InstallServices {
+export interface InstallServices extends QuestionServices {
   readonly apps: AppStore;
   readonly cloud: CloudClient;
-  readonly locale: string;
 }
 
-type AskingServices = InstallServices & QuestionServices;
-type PickingServices = AskingServices & { readonly shell: Pick<DesktopShell, 'showOpenDialog'> };
+type PickingServices = InstallServices & { readonly shell: Pick<DesktopShell, 'showOpenDialog'> };
 
 /** The service's codes for a download that it refuses, and their texts. */
 const DOWNLOAD_REFUSALS: ReadonlyMap<string | undefined, string> = new Map([
   ['unpublished', 'unpublished'],
   ['not_configured', 'notConfigured'],
 ]);
-
-const CANCELLED: FailedInstall = { ok: false, reason: 'cancelled', message: 'cancelled' };
 
 /** Installs a package file. Without a path, asks the user for one. */
 export async function installPackage(services: PickingServices, path?: string): Promise<InstallResult> {
@@ -49,7 +37,7 @@ export async function installPackage(services: PickingServices, path?: string): 
   } catch (error) {
     return installFailure(services.locale, 'invalid', 'unreadable', { reason: errorMessage(error) });
   }
-  return verifyAndInstall(services, parsed, { source: 'package', asking: services });
+  return verifyAndInstall(services, parsed, 'file');
 }
 
 async function choosePackageFile({ shell, locale }: PickingServices): Promise<string | undefined> {
@@ -69,22 +57,18 @@ export async function installFromCloud(
   appId: string,
   version: string,
 ): Promise<InstallResult> {
-  if (version === 'latest') return installLatest(services, appId);
+  if (version === 'latest') return installLatest(services, appId, 'launchpad');
   return services.cloud.ownAppSpec(appId).then(
     draft => installDraft(services, draft),
     error => cloudFailure(services, error),
   );
 }
 
-/** Installs the published package. Any web page can open an install link. */
-export const installFromLink = (services: AskingServices, appId: string): Promise<InstallResult> =>
-  installLatest(services, appId, services);
+/** Installs the published package. */
+export const installFromLink = (services: InstallServices, appId: string): Promise<InstallResult> =>
+  installLatest(services, appId, 'link');
 
-async function installLatest(
-  services: InstallServices,
-  appId: string,
-  asking?: QuestionServices,
-): Promise<InstallResult> {
+async function installLatest(services: InstallServices, appId: string, wayIn: WayIn): Promise<InstallResult> {
   let bytes: Uint8Array;
   try {
     bytes = await services.cloud.downloadPackage(appId, 'latest');
@@ -100,21 +84,13 @@ async function installLatest(
     const reason = error instanceof PackageError ? `${error.reason}: ${message}` : message;
     return installFailure(services.locale, 'invalid', 'unreadable', { reason });
   }
-  return verifyAndInstall(services, parsed, { source: 'own', requestedId: appId, asking });
-}
-
-interface PackageOrigin {
-  readonly source: AppSource;
-  /** The app for which the service has handed out this package. */
-  readonly requestedId?: string;
-  /** Present if the user has to agree. */
-  readonly asking?: QuestionServices | undefined;
+  return verifyAndInstall(services, parsed, wayIn);
 }
 
 async function verifyAndInstall(
   services: InstallServices,
   { manifest, signature, contentHash, spec, assets }: ParsedPackage,
-  { source, requestedId, asking }: PackageOrigin,
+  wayIn: WayIn,
 ): Promise<InstallResult> {
   const { apps, cloud, locale } = services;
   let verdict: PackageVerdict;
@@ -128,20 +104,12 @@ async function verifyAndInstall(
       ? installFailure(locale, 'revoked', 'revoked')
       : installFailure(locale, 'unverified', 'unverified', { reason: verdict.reason || 'unknown' });
   }
-  const { id, versionId, permissions } = manifest.app;
+  const { versionId, permissions } = manifest.app;
   const author = verdict.author ?? manifest.author;
   const provenance = verdict.provenance ?? 'unreviewed';
-  // The service's own answer for an app may change its author.
-  const refuseOtherAuthor = async () =>
-    id === requestedId ? undefined : findOtherAuthor(services, id, author, provenance);
-  const approve = async ({ meta }: AppSpec) => {
-    if (asking && !(await mayInstall(asking, { meta, author, provenance }))) return CANCELLED;
-    // The question may have been open for long.
-    return refuseOtherAuthor();
-  };
   const install = {
     spec,
-    source: verdict.provenance === 'own' ? 'own' : source,
+    source: wayIn === 'file' && provenance !== 'own' ? 'package' : 'own',
     author,
     verified: true,
     provenance,
@@ -149,23 +117,7 @@ async function verifyAndInstall(
     permissions: Array.isArray(permissions) ? permissions.filter(name => typeof name === 'string') : [],
     assets,
   } as const;
-  return (await refuseOtherAuthor()) ?? apps.installSpec(install, asking && approve);
-}
-
-/**
- * An update inherits the app's data and grants, so a package can't replace an app by another author. One whose author
- * isn't known was installed from a document or a draft, and only a package of the user's own may replace it.
- */
-async function findOtherAuthor(
-  { apps, locale }: InstallServices,
-  appId: string,
-  author: AppAuthor,
-  provenance: string,
-): Promise<FailedInstall | undefined> {
-  const installed = await apps.get(appId);
-  if (!installed) return undefined;
-  if (installed.author ? installed.author.userId === author.userId : provenance === 'own') return undefined;
-  return installFailure(locale, 'error', installed.author ? 'otherAuthor' : 'unknownAuthor', { name: installed.name });
+  return apps.installSpec(install, ({ meta }) => refuseInstall(services, { meta, author, provenance }, wayIn));
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
