@@ -14,10 +14,11 @@ export interface GatedTurn extends Omit<Turn, 'owner'> {
   readonly appId: string;
 }
 
-interface DebitOptions {
-  /** Charges the cheapest tier that has tokens left, instead of the meter context's tier. */
-  readonly cascadeTier?: boolean;
+export interface DebitOptions {
+  /** The model that served the call. By default it is the turn's. */
   readonly model?: string;
+  /** "cheapest" is the cheapest tier that has tokens left. */
+  readonly tier?: 'of-turn' | 'of-model' | 'cheapest';
   readonly now?: Date;
 }
 
@@ -81,20 +82,20 @@ export function debitProxyUsage(
   context: MeterContext,
   { appId, sessionId }: Pick<AgentLlmTokenScope, 'appId' | 'sessionId'>,
   { providerId, usage, pricing }: ProviderCall,
-  options: DebitOptions = {},
+  { model, tier = 'of-turn', now = new Date() }: DebitOptions = {},
 ): Promise<void> {
   const { reason, planCode, sponsored, viewerKind, viewerId, modelTier, conversationTurnId } = context;
   const charge: Charge = {
     owner: ownerFromContext(context),
     reason,
-    model: options.model ?? context.model,
+    model: model || context.model,
     providerId,
     appId,
     sessionId,
     viewer: viewerKind && viewerId ? { kind: viewerKind, id: viewerId } : undefined,
     sponsored,
     planCode,
-    modelTier,
+    modelTier: tier === 'of-turn' ? modelTier : undefined,
     conversationTurnId,
     rawUsage: {
       input_tokens: usage.inputTokens,
@@ -104,14 +105,16 @@ export function debitProxyUsage(
     },
     realCostPricing: pricing,
   };
-  return creditDebit(charge, options);
+  return creditDebit(charge, tier === 'cheapest', now);
 }
 
 /** A failed charge is only logged, because the reply has already gone out. */
-async function creditDebit(charge: Charge, { cascadeTier, now = new Date() }: DebitOptions): Promise<void> {
+async function creditDebit(charge: Charge, atCheapestTier: boolean, now: Date): Promise<void> {
   try {
     const metering = await resolveMetering({ now });
-    const modelTier = cascadeTier ? await pickInnerTier(charge.owner, bucketPlan(charge), metering) : charge.modelTier;
+    const modelTier = atCheapestTier
+      ? await pickInnerTier(charge.owner, bucketPlan(charge), metering)
+      : charge.modelTier;
     await chargeTurn({ ...charge, modelTier }, metering);
   } catch (error) {
     console.error('[credits] debit failed:', error);

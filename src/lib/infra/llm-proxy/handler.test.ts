@@ -145,15 +145,30 @@ test.each([
   expect(await send(await mint())).toMatchObject({ status, body: null });
 });
 
-test.each([
-  ['/llm/v1/models', '/v1/models'],
-  ['/llm?x=1', '/?x=1'],
-  ['/llm.evil.test/x', '/llm.evil.test/x'],
-  ['/llm@evil.test/x', '/llm@evil.test/x'],
-])('the path %s reaches the provider as %s', async (path, url) => {
+test('a token opens nothing but replies of a model and the list of models', async () => {
   const upstream = await serve();
-  await send(await mint(), { path, method: 'GET' }, { prefix: '/llm' });
-  expect(upstream.requests).toMatchObject([{ url }]);
+  const token = await mint();
+  const statuses: Record<string, number> = {};
+  for (const endpoint of [
+    'POST /llm/v1/messages?beta=true',
+    'POST /llm/v1/messages/count_tokens',
+    'GET /llm/v1/models',
+    'POST /llm/v1/messages/batches',
+    'GET /llm/v1/messages/batches/b1/results',
+    'POST /llm/v1/messages%2Fbatches',
+    'POST /llm/v1/chat/completions',
+    'DELETE /llm/v1/models',
+    'GET /llm@evil.test/v1/models',
+  ]) {
+    const [method = '', path = ''] = endpoint.split(' ');
+    statuses[endpoint] = (await send(token, { method, path }, { prefix: '/llm' })).status;
+  }
+  expect(Object.values(statuses)).toEqual([200, 200, 200, 404, 404, 404, 404, 404, 404]);
+  expect(upstream.requests.map(({ url }) => url)).toEqual([
+    '/v1/messages?beta=true',
+    '/v1/messages/count_tokens',
+    '/v1/models',
+  ]);
 });
 
 test('the default upstream gets the body untouched, while it is still arriving', async () => {
@@ -204,6 +219,19 @@ test.each([
   expect(await readCharges()).toMatchObject(
     tiers.map(modelTier => ({ modelTier, model: 'small-model', providerId: 'small', costMicroUsd: 120 })),
   );
+});
+
+test.each([
+  { upstream: 'a custom gateway without a small provider', asked: 'tiny', served: 'main-model', tier: 'pro' },
+  { upstream: 'the default upstream', asked: 'claude-haiku-4', served: 'claude-haiku-4-5', tier: 'basic' },
+  { upstream: 'the default upstream', asked: 'main-model', served: 'main-model', tier: 'pro' },
+])('$upstream asked for $asked is charged at $tier', async ({ upstream: kind, asked, served, tier }) => {
+  const usage = { input_tokens: 100, output_tokens: 20 };
+  const upstream = await startUpstream(jsonReply({ type: 'message', model: served, content: [], usage }));
+  vi.stubEnv('KIVO_LLM_DEFAULT_UPSTREAM', upstream.url);
+  await addProvider('main', { scope: 'code', tier: 'pro', baseUrl: kind.startsWith('a custom') ? upstream.url : '' });
+  await ask(await mint({ agentKind: 'code' }), bodyFor(asked));
+  expect(await readCharges()).toMatchObject([{ model: served, modelTier: tier }]);
 });
 
 test.each([
@@ -285,6 +313,25 @@ test.each([
   expect(await db.select().from(providerUsageHourly)).toEqual([]);
 });
 
+test.each(['anthropic', 'openai-chat'] as const)(
+  'with %s, a client that leaves at the end of the message pays',
+  async protocol => {
+    const frames = {
+      anthropic: [{ type: 'message_delta', usage: { input_tokens: 100 } }, { type: 'message_stop' }],
+      'openai-chat': [{ choices: [{ finish_reason: 'stop' }], usage: { prompt_tokens: 100 } }, '[DONE]'],
+    };
+    await serve({ protocol }, response => {
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(encodeEvents(frames[protocol]));
+    });
+    const writes: Promise<unknown>[] = [];
+    const reader = (await send(await mint(), {}, { waitUntil: write => writes.push(write) })).body?.getReader();
+    await reader?.read();
+    await reader?.cancel();
+    await Promise.all(writes);
+    expect(await readCharges()).toMatchObject([{ inputTokens: 100 }]);
+  },
+);
+
 test('the key reaches neither an error nor the anomaly log, which keeps 14 days', async () => {
   await addProvider('malformed', { baseUrl: 'http://127.0.0.1:1', apiKey: 'top\nsecret ' });
   const refused = await failure(await send(await mint({ providerId: 'malformed' })));
@@ -310,27 +357,24 @@ test.each([
   expect(JSON.stringify(other.requests)).not.toContain('key-of-main');
 });
 
-const KEY = 'sk/a+b=';
-const SPELLINGS = [KEY, String.raw`sk\/a\u002Bb\u003d`, String.raw`sk\\\/a\\u002bb=`];
-const errorWith = (keys: string[]) => `{ "type": "error", "error": "密钥 ${keys.join(' or ')}, not sk/a+b" }`;
-/** Model output that holds the key and imitates an error. */
-const OUTPUT = encodeEvents([{ type: 'content_block_delta', delta: { text: `\nevent: error\n${errorWith([KEY])}` } }]);
+const KEY = 'sk/0123456789+ab=';
+const SPELLINGS = [KEY, String.raw`sk\/0123456789\u002Bab\u003d`, String.raw`sk\\\/0123456789\\u002bab=`];
+const echo = (keys: string[]) => `{ "text": "密钥 ${keys.join(' or ')}, not sk/0123456789+ab" }`;
 
-async function relay(body: ReadableStream<Uint8Array>, status = 200): Promise<Response> {
-  await addProvider('main', { apiKey: KEY });
-  const echo = async () => new Response(body, { status, headers: { 'x-rejected-key': KEY } });
-  return send(await mint(), {}, { fetch: echo });
+async function relay(body: ReadableStream<Uint8Array>, { status = 200, apiKey = KEY } = {}): Promise<Response> {
+  await addProvider('main', { apiKey });
+  const reply = async () => new Response(body, { status, headers: { 'x-rejected-key': apiKey } });
+  return send(await mint(), {}, { fetch: reply });
 }
 
 test.for(
   [
-    { kind: 'an error reply', status: 401, wrap: (error: string) => `<p>${error}` },
-    { kind: 'an error with status 200', status: 200, wrap: (error: string) => error },
-    { kind: 'an error event', status: 200, wrap: (error: string) => `${OUTPUT}event: error\r\ndata: [${error}]\n\n` },
-    { kind: 'an unnamed error event', status: 200, wrap: (error: string) => `${OUTPUT}data: ${error}\n\n` },
+    { kind: 'an error reply', status: 401, wrap: (text: string) => `<p>${text}` },
+    { kind: 'a message', status: 200, wrap: (text: string) => text },
+    { kind: 'an event', status: 200, wrap: (text: string) => `event: ping\r\ndata: [${text}]\n\n` },
   ].flatMap(reply => [1, 7, 1000].map(size => ({ ...reply, size }))),
 )('$kind in chunks of $size bytes loses the key and nothing else', async ({ status, wrap, size }) => {
-  let rest = Buffer.from(wrap(errorWith(SPELLINGS)));
+  let rest = Buffer.from(wrap(echo(SPELLINGS)));
   const body = new ReadableStream({
     pull(controller) {
       controller.enqueue(rest.subarray(0, size));
@@ -338,13 +382,13 @@ test.for(
       if (rest.length === 0) controller.close();
     },
   });
-  const reply = await relay(body, status);
+  const reply = await relay(body, { status });
   expect([reply.status, reply.headers.get('x-rejected-key')]).toEqual([status, '[redacted]']);
-  expect(await reply.text()).toBe(wrap(errorWith(SPELLINGS.map(() => '[redacted]'))));
+  expect(await reply.text()).toBe(wrap(echo(SPELLINGS.map(() => '[redacted]'))));
 });
 
-test('model output is not held back, even where it may be the start of the key', async () => {
-  const unfinished = Buffer.from(OUTPUT.slice(0, OUTPUT.indexOf(KEY) + 3));
-  const reply = await relay(new ReadableStream({ start: controller => controller.enqueue(unfinished) }));
-  expect((await reply.body?.getReader().read())?.value).toEqual(unfinished);
+test.each([KEY, 'none'])('with the key %s a finished event is neither held back nor changed', async apiKey => {
+  const event = Buffer.from(encodeEvents([{ type: 'content_block_delta', delta: { text: 'none of sk/012' } }]));
+  const reply = await relay(new ReadableStream({ start: controller => controller.enqueue(event) }), { apiKey });
+  expect((await reply.body?.getReader().read())?.value).toEqual(event);
 });

@@ -2,9 +2,9 @@
 // gateway forwards to the provider that the token is bound to, and charges every reply that is read to its end.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { errorMessage } from '#base/error-message.ts';
-import type { TokenUsage } from '#modules/credits/meter.ts';
+import { tierForModel } from '#modules/credits/meter.ts';
 import { withoutSecret } from '../debug.ts';
-import { debitProxyUsage } from './credit-gate.ts';
+import { type DebitOptions, debitProxyUsage } from './credit-gate.ts';
 import { wrapProtocolResponse } from './protocols/dispatch.ts';
 import { debug } from './providers/debug.ts';
 import { resolveProxyProviderWithFailover } from './providers/selection.ts';
@@ -12,9 +12,9 @@ import { redactReply } from './redact-reply.ts';
 import { refuse } from './refusals.ts';
 import { type Route, routeMessagesRequest } from './routing.ts';
 import { type AgentLlmTokenScope, consumeAgentLlmToken, rebindAgentLlmTokenProvider } from './tokens/tokens.ts';
-import { isMessagesRequest, passThroughCall, translatedCall } from './upstream.ts';
+import { isMessagesRequest, isServed, passThroughCall, translatedCall } from './upstream.ts';
 import { type OnAnomaly, recordProxyAnomaly } from './usage/anomalies.ts';
-import { captureUsageStream } from './usage/capture.ts';
+import { captureUsageStream, type ReplyUsage } from './usage/capture.ts';
 import { recordProviderUsage } from './usage/provider-usage.ts';
 
 export interface LlmProxyOptions {
@@ -65,8 +65,16 @@ export async function handleLlmProxyRequest(request: Request, options: LlmProxyO
     debug('provider failover (disabled mid-turn)', { agentKind, sessionId, from: providerId, to: failedOverTo });
   }
 
-  const tail = forwardedTail(url, prefix);
-  const route = isMessagesRequest(request, tail)
+  const path = url.pathname.startsWith(`${prefix}/`) ? url.pathname.slice(prefix.length) : url.pathname;
+  const tail = path + url.search;
+  const endpoint = `${request.method} ${path}`;
+  if (!isServed(endpoint, provider.protocol)) {
+    const report = anomalyRecorder({ ...options, provider, scope, clock });
+    // Agent runtimes routinely probe these paths.
+    if (!path.startsWith('/api/claude_code/')) report('unsupported_path', `${request.method} ${tail.slice(0, 200)}`);
+    return refuse('unsupportedPath', provider.protocol);
+  }
+  const route = isMessagesRequest(endpoint)
     ? await routeMessagesRequest(request, scope, resolution, { now, random })
     : { provider };
   return forward(request, tail, { ...options, ...route, scope, clock }, fetch);
@@ -75,21 +83,10 @@ export async function handleLlmProxyRequest(request: Request, options: LlmProxyO
 const readToken = (headers: Headers): string | undefined =>
   headers.get('x-api-key') || /^Bearer (.+)/.exec(headers.get('authorization') ?? '')?.[1];
 
-/**
- * The tail always starts with a slash. Otherwise it would extend the upstream's host name, and the key would go there.
- */
-function forwardedTail({ pathname, search }: URL, prefix: string): string {
-  const hasPrefix = pathname === prefix || pathname.startsWith(`${prefix}/`);
-  return ((hasPrefix ? pathname.slice(prefix.length) : pathname) || '/') + search;
-}
-
 async function forward(request: Request, tail: string, call: Call, fetch: typeof globalThis.fetch): Promise<Response> {
   const { id: providerId, protocol, apiKey: secret } = call.provider;
-  const onAnomaly = anomalyRecorder(call);
   const upstream =
-    protocol === 'anthropic'
-      ? passThroughCall(request, tail, call)
-      : await translatedCall(request, tail, call, onAnomaly);
+    protocol === 'anthropic' ? passThroughCall(request, tail, call) : await translatedCall(request, tail, call);
   if (upstream instanceof Response) return upstream;
 
   const { agentKind, appId, sessionId } = call.scope;
@@ -103,11 +100,11 @@ async function forward(request: Request, tail: string, call: Call, fetch: typeof
     return refuse('unreachable', withoutSecret(errorMessage(error), secret));
   }
   debug('upstream responded', { status: reply.status, agentKind, providerId, protocol });
-  const relayed =
+  const message =
     inputEstimate === undefined
-      ? redactReply(reply, secret)
-      : await wrapProtocolResponse(protocol, reply, { inputEstimate, onAnomaly, secret });
-  return meteredReply(relayed, call);
+      ? reply
+      : await wrapProtocolResponse(protocol, reply, { inputEstimate, onAnomaly: anomalyRecorder(call), secret });
+  return meteredReply(redactReply(message, secret), call);
 }
 
 function anomalyRecorder({ scope, provider, clock, waitUntil }: Call): OnAnomaly {
@@ -125,21 +122,29 @@ function anomalyRecorder({ scope, provider, clock, waitUntil }: Call): OnAnomaly
 function meteredReply({ status, statusText, headers: upstreamHeaders, body }: Response, call: Call): Response {
   const headers = new Headers(upstreamHeaders);
   for (const name of STRIP_RESPONSE_HEADERS) headers.delete(name);
-  const onComplete = AsyncLocalStorage.bind((usage: TokenUsage) => recordUsage(usage, call));
+  const onComplete = AsyncLocalStorage.bind((usage: ReplyUsage) => recordUsage(usage, call));
   const metered = body && captureUsageStream(body, headers.get('content-type'), onComplete);
   return new Response(metered, { status, statusText, headers });
 }
 
-async function recordUsage(usage: TokenUsage, { scope, provider, isAuxiliary, clock, waitUntil }: Call): Promise<void> {
-  const { id: providerId, pricing, model } = provider;
+async function recordUsage({ model, ...usage }: ReplyUsage, call: Call): Promise<void> {
+  const { scope, provider, clock, waitUntil } = call;
   const { meterContext } = scope;
   const now = clock();
-  const served = { providerId, usage, pricing };
+  const served = { providerId: provider.id, usage, pricing: provider.pricing };
   const writes = Promise.all([
     recordProviderUsage(served, now),
-    meterContext &&
-      debitProxyUsage(meterContext, scope, served, { now, ...(isAuxiliary && { cascadeTier: true, model }) }),
+    meterContext && debitProxyUsage(meterContext, scope, served, { now, ...priceOf(call, model) }),
   ]);
   waitUntil?.(writes);
   await writes;
+}
+
+/** Names the model that served a call, and the tier at whose price it is charged. */
+function priceOf({ provider, isSmallProvider }: Call, replyModel: string): Pick<DebitOptions, 'model' | 'tier'> {
+  if (isSmallProvider) return { model: provider.model, tier: 'cheapest' };
+  // Only the default upstream serves any model that a request names. A reply names its model in more detail.
+  const isOtherModel =
+    provider.baseUrl === '' && replyModel !== '' && tierForModel(replyModel) !== tierForModel(provider.model);
+  return isOtherModel ? { model: replyModel, tier: 'of-model' } : { model: provider.model, tier: 'of-turn' };
 }

@@ -16,8 +16,8 @@ export interface Route {
   readonly provider: ProxyProvider;
   /** The rewritten body. Without one the request's own body is still unread. */
   readonly body?: string;
-  /** The client asked for another model than its turn's, as agents do for small side tasks. */
-  readonly isAuxiliary?: boolean;
+  /** A side call went to another provider than the turn's. */
+  readonly isSmallProvider?: boolean;
 }
 
 export async function routeMessagesRequest(
@@ -43,7 +43,7 @@ export async function routeMessagesRequest(
   }
   if (!isCustomGateway) return { provider, body };
 
-  // A custom gateway has only one model, so a request for any other goes to the pool's small provider.
+  // A custom gateway has only one model. A request for any other is a side call, which goes to the pool's small provider.
   const isAuxiliary = requested !== '' && !isMainTurn;
   const target = (isAuxiliary && (await resolveSmallProvider(scope, options))) || provider;
   if (isAuxiliary) {
@@ -54,7 +54,7 @@ export async function routeMessagesRequest(
   }
   body = pinRequestDeviceId(body, proxyDeviceId(agentKind, sessionId));
   if (target.effortMap) body = remapRequestEffort(body, target.effortMap);
-  return { provider: target, body, isAuxiliary };
+  return { provider: target, body, isSmallProvider: target.id !== provider.id };
 }
 
 async function resolveSmallProvider({ agentKind, sessionId }: AgentLlmTokenScope, options: SelectionOptions) {

@@ -1,9 +1,9 @@
 // Builds the request that goes to a provider, in that provider's protocol.
 import { stripLongContextBeta } from '../rpc/long-context.ts';
 import { buildProtocolRequest, estimateCountTokens, normalizeOpenAiBaseUrl } from './protocols/dispatch.ts';
+import type { ProviderProtocol } from './providers/providers.ts';
 import { refuse } from './refusals.ts';
 import type { Route } from './routing.ts';
-import type { OnAnomaly } from './usage/anomalies.ts';
 
 export interface UpstreamCall {
   readonly base: string;
@@ -36,10 +36,15 @@ const STRIP_REQUEST_HEADERS = new Set([
   'expect',
 ]);
 
-export const isMessagesRequest = ({ method }: Request, tail: string): boolean =>
-  method === 'POST' && tail.startsWith('/v1/messages');
+const MESSAGES_ENDPOINTS = new Set(['POST /v1/messages', 'POST /v1/messages/count_tokens']);
 
-/** Any method and path is forwarded, with the provider's key in place of the token. */
+export const isMessagesRequest = (endpoint: string): boolean => MESSAGES_ENDPOINTS.has(endpoint);
+
+/** A token buys replies of a model. Other endpoints, such as batches, are unmetered and show other users' data. */
+export const isServed = (endpoint: string, protocol: ProviderProtocol): boolean =>
+  isMessagesRequest(endpoint) || (protocol === 'anthropic' && endpoint === 'GET /v1/models');
+
+/** Forwards the request with the provider's key in place of the token. */
 export function passThroughCall(request: Request, tail: string, { provider, body }: Route): UpstreamCall {
   const headers = [...request.headers].filter(
     ([name]) => !STRIP_REQUEST_HEADERS.has(name) && name !== 'anthropic-beta',
@@ -57,13 +62,7 @@ export async function translatedCall(
   request: Request,
   tail: string,
   { provider, body }: Route,
-  onAnomaly: OnAnomaly,
 ): Promise<UpstreamCall | Response> {
-  if (!isMessagesRequest(request, tail)) {
-    // Agent runtimes routinely probe these paths.
-    if (!tail.startsWith('/api/claude_code/')) onAnomaly('unsupported_path', `${request.method} ${tail.slice(0, 200)}`);
-    return refuse('unsupportedPath', provider.protocol);
-  }
   const json = body ?? (await request.text());
   if (tail.startsWith('/v1/messages/count_tokens')) return Response.json({ input_tokens: estimateCountTokens(json) });
   const translated = buildProtocolRequest(provider.protocol, json);

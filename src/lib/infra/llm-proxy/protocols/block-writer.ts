@@ -1,5 +1,4 @@
 import { textOf } from '#base/records.ts';
-import { withoutSecret } from '#infra/debug.ts';
 import type { OnAnomaly } from '../usage/anomalies.ts';
 import {
   type AnthropicErrorBody,
@@ -22,7 +21,6 @@ export type BlockDelta =
 interface WriterOptions {
   readonly inputEstimate: number;
   readonly onAnomaly: OnAnomaly;
-  readonly secret: string;
 }
 
 type AnthropicStreamEvent =
@@ -93,7 +91,7 @@ export class BlockWriter {
 
   error(message: string): void {
     this.start();
-    this.#emit(anthropicError('api_error', withoutSecret(message, this.#options.secret)));
+    this.#emit(anthropicError('api_error', message));
   }
 
   /** `usage` is the upstream's last usage object, if it sent one. */

@@ -50,11 +50,15 @@ class ChatStreamMachine implements SseStreamMachine {
   #prose: { readonly type: 'thinking' | 'text'; readonly index: number } | undefined;
   /** Block indexes by tool-call index. They stay open until the end, because parallel calls interleave. */
   readonly #toolBlocks = new Map<number, number>();
-  #stopReason: StopReason = 'end_turn';
+  #stopReason: StopReason | undefined;
   #usage: Json | undefined;
 
   constructor(writer: BlockWriter) {
     this.#writer = writer;
+  }
+
+  get isFinished(): boolean {
+    return this.#stopReason !== undefined;
   }
 
   onData(frame: unknown): void {
@@ -74,7 +78,9 @@ class ChatStreamMachine implements SseStreamMachine {
     // In index order: an open prose block is always the newest.
     for (const index of this.#toolBlocks.values()) this.#writer.close(index);
     this.#closeProse();
-    this.#writer.end(this.#toolBlocks.size > 0 ? 'tool_use' : this.#stopReason, this.#usage);
+    const reason = this.#stopReason ?? 'end_turn';
+    // Some providers end tool calls with "stop". A call that was cut off must not run.
+    this.#writer.end(reason === 'end_turn' && this.#toolBlocks.size > 0 ? 'tool_use' : reason, this.#usage);
   }
 
   #onChoice(choice: Json): void {

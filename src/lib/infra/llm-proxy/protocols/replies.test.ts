@@ -119,10 +119,35 @@ test.each([
   expect(anomalies.map(anomaly => anomaly.split(':')[0])).toEqual(kinds);
 });
 
+const chatCall = chunk({ tool_calls: [{ function: { name: 'write', arguments: '{"path":"a' } }] });
+const responsesCall = { type: 'response.output_item.added', item: { type: 'function_call', name: 'write' } };
+const incomplete = (reason: string) => ({
+  type: 'response.incomplete',
+  response: { status: 'incomplete', incomplete_details: { reason } },
+});
+
+test.each([
+  ['openai-chat', 'at the output limit', [chatCall, chunk({}, 'length')], 'max_tokens'],
+  ['openai-chat', 'by a filter', [chatCall, chunk({}, 'content_filter')], 'refusal'],
+  ['openai-chat', 'with the stream', [chatCall], 'error'],
+  ['openai-chat', 'but for its finish reason', [chatCall, '[DONE]'], 'tool_use'],
+  ['openai-responses', 'at the output limit', [responsesCall, incomplete('max_output_tokens')], 'max_tokens'],
+  ['openai-responses', 'by a filter', [responsesCall, incomplete('content_filter')], 'end_turn'],
+  ['openai-responses', 'with the stream', [responsesCall], 'error'],
+] as const)('%s: a message that ends %s within a tool call says so', async (protocol, _, frames, end) => {
+  const { events } = await translateStream(protocol, encodeEvents(frames));
+  const error = events.find(({ type }) => type === 'error');
+  expect(error ? 'error' : events.at(-2).delta.stop_reason).toBe(end);
+});
+
 test('a throwing translator is reported once and the stream goes on', async () => {
   const onAnomaly = vi.fn();
   const translator = createSseTranslator(
-    writer => ({ onData: () => expect.unreachable('bug'), finalize: () => writer.end('end_turn', {}) }),
+    writer => ({
+      isFinished: true,
+      onData: () => expect.unreachable('bug'),
+      finalize: () => writer.end('end_turn', {}),
+    }),
     { onAnomaly },
   );
   const text = await new Response(new Blob([encodeEvents(['1', '2'])]).stream().pipeThrough(translator)).text();
@@ -131,7 +156,7 @@ test('a throwing translator is reported once and the stream goes on', async () =
 });
 
 test.each([
-  [{ type: 'error', message: 'bad key sk-1' }, 'bad key [redacted]'],
+  [{ type: 'error', message: 'bad' }, 'bad'],
   [{ type: 'error', error: { message: 'nested' } }, 'nested'],
   [{ type: 'response.failed' }, 'upstream error'],
 ])('the Responses event %j ends the message with an error', async (event, message) => {

@@ -17,8 +17,8 @@ export function responsesResponseToAnthropic(reply: Json): AnthropicMessage {
   const results = citationResults(annotationsOf(reply));
   const content: ContentBlock[] = [];
   for (const item of recordsOf(reply.output)) content.push(...mapItem(item, content.length, results));
-  const usedTool = content.some(block => block.type === 'tool_use');
-  return toAnthropicMessage(reply, content, usedTool ? 'tool_use' : responsesStopReason(reply));
+  const hasFunctionCall = content.some(block => block.type === 'tool_use');
+  return toAnthropicMessage(reply, content, responsesStopReason(reply, hasFunctionCall));
 }
 
 function mapItem(item: Json, position: number, results: SearchResult[]): ContentBlock[] {
@@ -76,8 +76,8 @@ export function citationResults(annotations: readonly Json[]): SearchResult[] {
   return [...results.values()];
 }
 
-/** The stop reason of a reply without function calls. */
-export const responsesStopReason = (reply: Json): StopReason =>
-  reply.status === 'incomplete' && fieldAt(reply, 'incomplete_details', 'reason') === 'max_output_tokens'
-    ? 'max_tokens'
-    : 'end_turn';
+/** A function call of an incomplete reply was cut off, so it must not run. */
+export function responsesStopReason(reply: Json, hasFunctionCall: boolean): StopReason {
+  if (reply.status !== 'incomplete') return hasFunctionCall ? 'tool_use' : 'end_turn';
+  return fieldAt(reply, 'incomplete_details', 'reason') === 'max_output_tokens' ? 'max_tokens' : 'end_turn';
+}

@@ -18,6 +18,8 @@ export const createResponsesToAnthropicStream = (options?: TranslationOptions) =
   createSseTranslator(writer => new ResponsesStreamMachine(writer), options);
 
 class ResponsesStreamMachine implements SseStreamMachine {
+  /** The event that says so also ends the message. */
+  readonly isFinished = false;
   readonly #writer: BlockWriter;
   /** By output index. */
   readonly #items = new Map<number, Item>();
@@ -76,9 +78,9 @@ class ResponsesStreamMachine implements SseStreamMachine {
     const content = citationResults([...this.#annotations, ...annotationsOf(reply)]);
     for (const id of this.#searchIds)
       this.#writer.close(this.#writer.open({ type: 'web_search_tool_result', tool_use_id: id, content }));
-    const usedTool = this.#items.values().some(item => item.block.type === 'tool_use');
+    const hasFunctionCall = this.#items.values().some(item => item.block.type === 'tool_use');
     const usage = isPlainRecord(reply.usage) ? reply.usage : undefined;
-    this.#writer.end(usedTool ? 'tool_use' : responsesStopReason(reply), usage);
+    this.#writer.end(responsesStopReason(reply, hasFunctionCall), usage);
   }
 
   #open(outputIndex: number, item: Json): void {

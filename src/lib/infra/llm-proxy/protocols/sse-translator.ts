@@ -8,6 +8,8 @@ import { dataOf, LineReader } from '../usage/event-lines.ts';
 import { BlockWriter } from './block-writer.ts';
 
 export interface SseStreamMachine {
+  /** Whether the upstream has said why its message ends. If not, its stream may only end with the "[DONE]" marker. */
+  readonly isFinished: boolean;
   onData(frame: unknown): void;
   /** Called at the "[DONE]" marker and at the end of the stream, but only until the message has ended. */
   finalize(): void;
@@ -17,7 +19,7 @@ export interface TranslationOptions {
   /** Stands in for the input tokens until the upstream reports them, at the end of its stream. */
   readonly inputEstimate?: number;
   readonly onAnomaly?: OnAnomaly;
-  /** The provider's key, which is removed from every error and anomaly. */
+  /** The provider's key, which is removed from every anomaly. */
   readonly secret?: string;
 }
 
@@ -38,7 +40,7 @@ export function createSseTranslator(
   });
   const quote = (payload: string) => withoutSecret(payload, secret).slice(0, MAX_QUOTED);
 
-  const writer = new BlockWriter({ inputEstimate, onAnomaly: reportOnce, secret });
+  const writer = new BlockWriter({ inputEstimate, onAnomaly: reportOnce });
   const machine = createMachine(writer);
   const drive = (step: () => void, payload?: string) => {
     try {
@@ -71,7 +73,10 @@ export function createSseTranslator(
     },
     flush(controller) {
       lines.end();
-      drive(() => machine.finalize());
+      drive(() => {
+        if (!machine.isFinished) writer.error('the upstream ended its reply early');
+        machine.finalize();
+      });
       sendOutput(controller);
     },
   });

@@ -14,18 +14,23 @@ test.each([
     name: 'later counts replace earlier ones, but output never goes down',
     type: 'text/event-stream',
     chunks: [
-      'data: {"message":{"usage":{"input_tokens":9,"cache_creation_input_tokens":4}}}\r\ndata: {"usage": broken\n',
+      'data: {"message":{"model":"m","usage":{"input_tokens":9,"cache_creation_input_tokens":4}}}\r\ndata: {"usage": broken\n',
       'data: {"usage":{"output_tokens":250,"input_tokens":"1"}}\n: {"usage":{"output_tokens":999}}\ndata: {"us',
       'age":{"output_tokens":3,"input_tokens":1000}}',
     ],
-    counts: [1000, 250, 0, 4],
+    counts: [1000, 250, 0, 4, 'm'],
   },
-  { name: 'JSON', type: null, chunks: ['{"usage":{"cache_read_', 'input_tokens":5}}'], counts: [0, 0, 5, 0] },
+  {
+    name: 'JSON',
+    type: null,
+    chunks: ['{"model":"m","usage":{"cache_read_', 'input_tokens":5}}'],
+    counts: [0, 0, 5, 0, 'm'],
+  },
   {
     name: 'JSON over the limit counts as zeros',
     type: null,
     chunks: [`{"usage":{"input_tokens":5},"text":"${'x'.repeat(4 * 1024 * 1024)}`, '"}'],
-    counts: [0, 0, 0, 0],
+    counts: [0, 0, 0, 0, ''],
   },
 ])('$name', async ({ type, chunks, counts }) => {
   const onComplete = vi.fn().mockRejectedValue(new Error('must not fail the body'));

@@ -1,8 +1,13 @@
 // Reads the token usage of an Anthropic reply while its body passes through to the client.
-import { fieldAt, parseJson, recordOf } from '#base/records.ts';
+import { isPlainRecord, parseJson, recordOf, textOf } from '#base/records.ts';
 import type { TokenUsage } from '#modules/credits/meter.ts';
 import { debug } from '../providers/debug.ts';
 import { dataOf, isEventStream, LineReader } from './event-lines.ts';
+
+export interface ReplyUsage extends TokenUsage {
+  /** Empty if the reply doesn't name it. */
+  model: string;
+}
 
 interface BodyReader {
   write(chunk: Uint8Array): void;
@@ -13,18 +18,21 @@ interface BodyReader {
 const MAX_JSON_BUFFER = 4 * 1024 * 1024;
 
 /**
- * Passes `body` on unchanged. Once the client has read all of it, `onComplete` runs, and the body ends when that has
- * settled. It never runs for a body that fails or is cancelled.
+ * Passes `body` on unchanged. `onComplete` runs once the client has read the message to its end, even if it leaves
+ * before the body ends, which happens when `onComplete` has settled. It never runs for an unfinished message.
  */
 export function captureUsageStream(
   body: ReadableStream<Uint8Array>,
   contentType: string | null,
-  onComplete: (usage: TokenUsage) => Promise<unknown>,
+  onComplete: (usage: ReplyUsage) => Promise<unknown>,
 ): ReadableStream<Uint8Array> {
-  const usage: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
-  const reader = isEventStream(contentType)
-    ? new LineReader(line => parseSseLine(usage, line), '"usage"')
-    : jsonReader(usage);
+  const usage: ReplyUsage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, model: '' };
+  let completion: Promise<unknown> | undefined;
+  const complete = () => {
+    completion ??= onComplete(usage).catch(error => debug('usage callback failed', String(error)));
+    return completion;
+  };
+  const reader = isEventStream(contentType) ? sseReader(usage, complete) : jsonReader(usage);
   const source = body.getReader();
   let isCancelled = false;
   return new ReadableStream(
@@ -39,7 +47,7 @@ export function captureUsageStream(
           return;
         }
         reader.end();
-        await onComplete(usage).catch(error => debug('usage callback failed', String(error)));
+        await complete();
         if (!isCancelled) controller.close();
       },
       cancel(reason) {
@@ -52,25 +60,33 @@ export function captureUsageStream(
   );
 }
 
-function parseSseLine(usage: TokenUsage, line: string): void {
-  const event = parseJson(dataOf(line));
-  mergeUsage(usage, fieldAt(event, 'message', 'usage') ?? fieldAt(event, 'usage'));
-}
+const MESSAGE_STOP = 'message_stop';
 
-function jsonReader(usage: TokenUsage): BodyReader {
+const sseReader = (usage: ReplyUsage, onStop: () => void): BodyReader =>
+  new LineReader(
+    line => {
+      const event = recordOf(parseJson(dataOf(line)));
+      if (event.type === MESSAGE_STOP) onStop();
+      else mergeUsage(usage, isPlainRecord(event.message) ? event.message : event);
+    },
+    ['"usage"', `"${MESSAGE_STOP}"`],
+  );
+
+function jsonReader(usage: ReplyUsage): BodyReader {
   const decoder = new TextDecoder();
   let json = '';
   return {
     write(chunk) {
       if (json.length < MAX_JSON_BUFFER) json += decoder.decode(chunk, { stream: true });
     },
-    end: () => mergeUsage(usage, fieldAt(parseJson(json), 'usage')),
+    end: () => mergeUsage(usage, recordOf(parseJson(json))),
   };
 }
 
 /** Counts are cumulative, so later ones replace earlier ones. The output count never goes down. */
-function mergeUsage(usage: TokenUsage, reported: unknown): void {
-  const counts = recordOf(reported);
+function mergeUsage(usage: ReplyUsage, message: Readonly<Record<string, unknown>>): void {
+  usage.model ||= textOf(message.model);
+  const counts = recordOf(message.usage);
   const countOr = (count: unknown, previous: number) => (Number.isFinite(count) ? (count as number) : previous);
   usage.inputTokens = countOr(counts.input_tokens, usage.inputTokens);
   usage.outputTokens = Math.max(countOr(counts.output_tokens, 0), usage.outputTokens);

@@ -6,13 +6,13 @@ const LINE_FEED = 0x0a;
 export class LineReader {
   readonly #decoder = new TextDecoder();
   readonly #onLine: (line: string) => void;
-  readonly #mustInclude: string;
+  readonly #searched: readonly string[];
   #unfinished: Uint8Array[] = [];
 
-  /** Skips lines without `mustInclude`. A chunk that has only such lines isn't even decoded. */
-  constructor(onLine: (line: string) => void, mustInclude = '') {
+  /** Skips lines with none of the `searched` texts. A chunk that has only such lines isn't even decoded. */
+  constructor(onLine: (line: string) => void, searched: readonly string[] = ['']) {
     this.#onLine = onLine;
-    this.#mustInclude = mustInclude;
+    this.#searched = searched;
   }
 
   write(chunk: Uint8Array): void {
@@ -31,9 +31,9 @@ export class LineReader {
 
   #read(pieces: Uint8Array[]): void {
     const bytes = Buffer.concat(pieces);
-    if (!bytes.includes(this.#mustInclude)) return;
+    if (!this.#searched.some(text => bytes.includes(text))) return;
     for (const line of this.#decoder.decode(bytes).split('\n')) {
-      if (line.includes(this.#mustInclude)) this.#onLine(line);
+      if (this.#searched.some(text => line.includes(text))) this.#onLine(line);
     }
   }
 }
