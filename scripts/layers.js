@@ -75,7 +75,7 @@ export const LAYERS = {
     'rarezaz/runner',
     ...under('rarezaz/shell', 'browser', 'updates', 'dbus', 'x11', 'os', '.'),
     ...under('rarezaz/bridge', '.', 'menus'),
-    ...under('src/lib/infra/control-plane', 'local', '.', 'sandbox'),
+    ...under('src/lib/infra/control-plane', 'local', 'sandbox'),
     'src/lib/modules/apps/scheduled-tasks',
     'src/lib/platform/ulvo',
     ...under(
@@ -90,6 +90,9 @@ export const LAYERS = {
       '.',
       'op-module',
     ),
+    'src/lib/infra/control-plane',
+    // The interface of the control plane, which runs operations and is called by them.
+    ...under('src/lib/platform/operations', 'control-plane.ts', 'agent-invoke.ts', 'op-exec.ts', 'caller.ts'),
     'src/lib/modules/apps/sessions/naming',
     'src/lib/modules/imagegen',
     ...under('src/lib/infra/llm-proxy', '.', 'protocols', 'usage', 'tokens', 'providers'),

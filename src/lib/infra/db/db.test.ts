@@ -17,7 +17,16 @@ import { activeDb, atomicWrite, db, writeUnflushed } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
-import { appMembers, apps, appVersions, envSpecs, sessions, systemSettings, users } from './schema.ts';
+import {
+  appMembers,
+  apps,
+  appVersions,
+  envSpecs,
+  llmProxyAnomalies,
+  sessions,
+  systemSettings,
+  users,
+} from './schema.ts';
 import { asDatabaseError } from './statement-errors.ts';
 import { withD1Retry } from './transient.ts';
 
@@ -30,15 +39,19 @@ afterEach(() => {
 
 const at = new Date('2026-01-02T03:04:05.678Z');
 
-/** A D1 binding backed by a real SQLite database. The first calls throw the messages in `failures`. */
+/**
+ * A D1 binding backed by a real SQLite database. The first calls throw the messages in `failures`: before they run, or
+ * afterwards where the message begins with "answer".
+ */
 function cloudBinding(failures: string[] = []): D1Binding {
   const sqlite = new DatabaseSync(':memory:');
   for (const statement of LOCAL_PLATFORM_DDL) sqlite.exec(statement);
   const own = new WeakSet<object>();
   const call = async <T>(run: () => T): Promise<T> => {
     const failure = failures.shift();
+    const result = !failure || failure.startsWith('answer') ? run() : undefined;
     if (failure) throw new Error(failure);
-    return run();
+    return result as T;
   };
   const statement = (query: string, values: SQLInputValue[]): D1Statement => {
     const all = () => ({ results: sqlite.prepare(query).all(...values) });
@@ -318,6 +331,20 @@ test('the session logs of earlier versions are deleted once', () => {
   insert.run('new');
   expect(left()).toBe(1);
   warn.mockRestore();
+});
+
+test('a write whose answer was lost is neither repeated nor reported as failed', async () => {
+  const lost = 'answer: Network connection lost.';
+  const handle = createD1Db(cloudBinding([lost, '', lost]));
+  const send = (id: string) =>
+    handle.insert(llmProxyAnomalies).values({ id, kind: 'bad_frame', protocol: '', createdAt: at });
+  await send('first');
+  expect(await handle.batch?.([send('second')])).toMatchObject([{ meta: { changes: 1 } }]);
+  expect(await handle.select({ id: llmProxyAnomalies.id }).from(llmProxyAnomalies)).toEqual([
+    { id: 'first' },
+    { id: 'second' },
+  ]);
+  await expect(send('first')).rejects.toThrow();
 });
 
 test('transient cloud database errors are retried at most twice, others are thrown at once', async () => {

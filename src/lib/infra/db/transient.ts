@@ -24,12 +24,21 @@ export function isTransientD1Error(failure: unknown): boolean {
   return TRANSIENT_PATTERNS.some(pattern => message.includes(pattern));
 }
 
-/** Calls `run` and retries transient errors with backoff. The last error is rethrown unchanged. */
-export async function withD1Retry<T>(run: () => Promise<T>, label: string): Promise<T> {
+/** Ids are random, so an insert that finds its id taken when it is repeated was applied, and only its answer lost. */
+const findsOwnRow = (failure: unknown): boolean => /unique constraint failed: \w+\.id\b/i.test(collectMessage(failure));
+
+const APPLIED = { results: [], meta: { changes: 1 } };
+
+/**
+ * Calls `run` and retries transient errors with backoff. The last error is rethrown unchanged, except for an insert that
+ * was already applied, which resolves to `applied`.
+ */
+export async function withD1Retry<T>(run: () => Promise<T>, label: string, applied?: T): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await run();
     } catch (failure) {
+      if (attempt > 1 && applied !== undefined && findsOwnRow(failure)) return applied;
       if (attempt === MAX_ATTEMPTS || !isTransientD1Error(failure)) throw failure;
       const delay = BASE_DELAY_MS * 2 ** (attempt - 1) + Math.floor(Math.random() * JITTER_MS);
       if (process.env.KIVO_DEBUG)
@@ -50,7 +59,12 @@ export const wrapD1WithRetry = (binding: D1Binding): D1Binding =>
   overridden(binding, {
     prepare: query => wrapStatement(binding.prepare(query)),
     // The binding's `batch` only accepts its own, unwrapped statements.
-    batch: statements => withD1Retry(() => binding.batch(statements.map(unwrapStatement)), 'batch'),
+    batch: statements =>
+      withD1Retry(
+        () => binding.batch(statements.map(unwrapStatement)),
+        'batch',
+        statements.map(() => APPLIED),
+      ),
     exec: query => withD1Retry(() => binding.exec(query), 'exec'),
   });
 
@@ -63,7 +77,8 @@ export function wrapStatement(statement: D1Statement): D1Statement {
       if (typeof member !== 'function') return member;
       const call = member.bind(target) as Call;
       if (!TERMINAL_STMT_METHODS.has(name)) return call;
-      return (...args: unknown[]) => withD1Retry(() => call(...args), String(name));
+      return (...args: unknown[]) =>
+        withD1Retry(() => call(...args), String(name), name === 'run' ? APPLIED : undefined);
     },
   });
 }

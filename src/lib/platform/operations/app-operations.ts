@@ -2,10 +2,10 @@
 
 import { z } from 'zod';
 import { errorMessage } from '#base/error-message.ts';
+import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import { loadEffectiveSpec } from '#modules/apps/load.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { AppOperationSpec } from '../dsl/document/operations.ts';
-import { currentControlPlane } from './control-plane.ts';
 import type { OperationDefinition } from './operation.ts';
 import { tryCompile } from './operation-body.ts';
 
@@ -57,7 +57,7 @@ function toRecord(name: string, operation: AppOperationSpec): OperationDefinitio
         ...(agentCall && { agentCall }),
         ...(access && { access: ownAccess as typeof access }),
       };
-      return (controlPlane ?? currentControlPlane()).execOp({ tenantId, appId, operationName: name, params, ctx });
+      return (controlPlane ?? getControlPlane()).execOp({ tenantId, appId, operationName: name, params, ctx });
     },
   };
 }

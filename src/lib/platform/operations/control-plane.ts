@@ -1,7 +1,4 @@
-/**
- * Runs apps' own operations and long AI turns, in this process or remotely. The interface lives here, in a layer below
- * its implementations, because operations depend on it.
- */
+/** Runs apps' own operations and long AI turns, in this process or remotely. */
 import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import type { AgentInvokeParams } from './agent-invoke.ts';
 import type { OpExecRequest } from './op-exec.ts';
@@ -87,14 +84,3 @@ export interface ScheduledTaskRef {
 export type ScheduledRunResult =
   | { readonly started: true; readonly status: string; readonly error: string | null }
   | { readonly started: false; readonly reason: string };
-
-/** Set at startup by the layer that has the implementations, and called for every operation. */
-let lookUp: () => ControlPlane = () => {
-  throw new Error('No control plane was provided at startup.');
-};
-
-export function provideControlPlane(choose: () => ControlPlane): void {
-  lookUp = choose;
-}
-
-export const currentControlPlane = (): ControlPlane => lookUp();

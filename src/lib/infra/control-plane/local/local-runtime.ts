@@ -6,8 +6,7 @@ import { createLocalSqliteDb, type LocalDb } from '#infra/db/local-sqlite.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import type { ObjectStore } from '#infra/storage/stored-object.ts';
-import { provideControlPlane } from '#platform/operations/control-plane.ts';
-import { getControlPlane, installLocalControlPlane } from '../control-plane.ts';
+import { installLocalControlPlane } from '../control-plane.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 
 /** The process-wide database, object store and control plane of one installation. */
@@ -45,7 +44,6 @@ export async function installLocalRuntime({
   installLocalDb(db);
   installLocalObjectStore(objectStore);
   installLocalControlPlane(controlPlane);
-  provideControlPlane(getControlPlane);
   return {
     dataDir,
     db,

@@ -1,9 +1,10 @@
 // Runs a scheduled task on demand, under a lease that keeps two runs from overlapping, and records the run.
 import { randomUUID } from 'node:crypto';
-import { and, desc, eq, isNull, lt, or } from 'drizzle-orm';
+import { and, desc, eq, isNull, lt, ne, or } from 'drizzle-orm';
 import { addMs, MINUTE_MS } from '#base/durations.ts';
 import { errorMessage } from '#base/error-message.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
+import { insertWhere, PREVIOUS_APPLIED } from '#infra/db/insert-where.ts';
 import { scheduledTaskRuns as runs, scheduledTasks as tasks } from '#infra/db/schema.ts';
 
 export type ScheduledTask = typeof tasks.$inferSelect;
@@ -36,22 +37,32 @@ const MAX_ERR_LEN = 500;
 export const failedRun = (message: string): RunOutcome => ({ status: 'error', error: message.slice(0, MAX_ERR_LEN) });
 
 /** If recording the run fails, that is thrown and the lease stays held until it expires. */
-export async function runScheduledTaskManually(run: ManualRun): Promise<ManualRunResult> {
-  const { taskId, appId, ownerId, execute, clock = () => new Date(), now = clock() } = run;
+export async function runScheduledTaskManually(request: ManualRun): Promise<ManualRunResult> {
+  const { taskId, appId, ownerId, execute, clock = () => new Date(), now = clock() } = request;
   const thisTask = and(eq(tasks.id, taskId), eq(tasks.appId, appId), eq(tasks.ownerId, ownerId));
   const task = await db.select().from(tasks).where(thisTask).get();
   if (!task) return { started: false, reason: 'not_found' };
 
   const leaseUntil = addMs(now, SCHEDULED_LEASE_MS);
-  const claimed = await db
-    .update(tasks)
-    .set({ leaseUntil, updatedAt: now })
-    .where(and(thisTask, or(isNull(tasks.leaseUntil), lt(tasks.leaseUntil, now))))
-    .returning({ id: tasks.id });
-  if (claimed.length === 0) return { started: false, reason: 'busy' };
-
   const startedAt = clock();
-  const runId = await beginRun(task, startedAt);
+  const runId = randomUUID();
+  const run = { id: runId, taskId, ownerId, appId, status: 'running', startedAt, createdAt: startedAt } as const;
+  await atomicWrite(handle => [
+    handle
+      .update(tasks)
+      .set({ leaseUntil, updatedAt: now })
+      .where(and(thisTask, or(isNull(tasks.leaseUntil), lt(tasks.leaseUntil, now)))),
+    insertWhere(handle, runs, run, PREVIOUS_APPLIED),
+  ]);
+  // The number of changed rows wouldn't tell: if the write's answer is lost, the repeated one changes nothing.
+  const isClaimed = await db.select({ id: runs.id }).from(runs).where(eq(runs.id, runId)).get();
+  if (!isClaimed) return { started: false, reason: 'busy' };
+  // Other rows that are still "running" were left by a run that died.
+  await db
+    .update(runs)
+    .set({ status: 'error', finishedAt: startedAt })
+    .where(and(eq(runs.taskId, taskId), eq(runs.status, 'running'), ne(runs.id, runId)));
+
   const outcome = await Promise.try(execute, task).catch(error => failedRun(errorMessage(error)));
   await finishRun(runId, task, { ...outcome, startedAt, finishedAt: clock() });
 
@@ -61,19 +72,6 @@ export async function runScheduledTaskManually(run: ManualRun): Promise<ManualRu
     .set({ leaseUntil: null, updatedAt: clock() })
     .where(and(thisTask, eq(tasks.leaseUntil, leaseUntil)));
   return { started: true, outcome };
-}
-
-async function beginRun({ id: taskId, ownerId, appId }: ScheduledTask, startedAt: Date): Promise<string> {
-  const id = randomUUID();
-  await atomicWrite(handle => [
-    // Rows that are still "running" were left by a run that died.
-    handle
-      .update(runs)
-      .set({ status: 'error', finishedAt: startedAt })
-      .where(and(eq(runs.taskId, taskId), eq(runs.status, 'running'))),
-    handle.insert(runs).values({ id, taskId, ownerId, appId, status: 'running', startedAt, createdAt: startedAt }),
-  ]);
-  return id;
 }
 
 async function finishRun(
