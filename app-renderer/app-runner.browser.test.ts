@@ -52,7 +52,8 @@ test('onCreate runs once for each session, and onMount once for each page', asyn
     session: { scope: 'app' as const, onCreate: call('start') },
     pages: { first: page('first', call('one')), second: page('second', call('two')) },
   };
-  await stage.show(spec);
+  const initialState = { __onCreateRan: false };
+  await stage.show(spec, { initialState });
   await expect.poll(() => calls).toEqual(['start (mount)', 'one (mount)']);
   await press('Next');
   await expect.poll(shown).toBe('second');
@@ -61,7 +62,7 @@ test('onCreate runs once for each session, and onMount once for each page', asyn
   await expect.poll(() => calls).toEqual(['start (mount)', 'one (mount)', 'two (mount)']);
 
   // The onCreate flag is saved even though nothing else in the state changed.
-  await stage.show({ ...spec, pages: { first: page('first') } });
+  await stage.show({ ...spec, pages: { first: page('first') } }, { initialState });
   await expect.poll(() => stage.saved.at(-1)).toEqual({ __onCreateRan: true });
   calls.length = 0;
   await stage.show(spec, { initialState: stage.saved.at(-1) });

@@ -21,7 +21,8 @@ export function PageComponent({ node, dispatch, renderChild }: ComponentRenderer
   const { sessionOnCreate, mode } = useRuntime();
   const { pageKey = '__entry', locale } = usePageScope();
   const key = id ?? pageKey;
-  const mount = useEffectEvent(() => runMountActions(store, key, { sessionOnCreate, onMount, dispatch }));
+  const isPreview = mode === 'builder-preview';
+  const mount = useEffectEvent(() => runMountActions(store, key, { sessionOnCreate, isPreview, onMount, dispatch }));
   // biome-ignore lint/correctness/useExhaustiveDependencies: re-run when the page or its actions change
   useEffect(() => void mount(), [key, onMount, sessionOnCreate]);
 

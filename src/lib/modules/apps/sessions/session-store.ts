@@ -5,6 +5,7 @@ import { KeyedQueue } from '#base/keyed-queue.ts';
 import { db } from '#infra/db/db.ts';
 import { sessions } from '#infra/db/schema.ts';
 import type { SessionOwner, Viewer } from '#modules/auth/viewer.ts';
+import { ON_CREATE_RAN } from '#platform/runtime/state/initial-state.ts';
 import { ownSession } from './own-session.ts';
 import type { SessionState } from './session-state.ts';
 
@@ -120,7 +121,8 @@ export async function createSession(
     nameLocked,
     createdAt: new Date(),
   };
-  await db.insert(sessions).values({ ...session, state: initialState });
+  const state = kind === 'runtime' ? { ...initialState, [ON_CREATE_RAN]: false } : initialState;
+  await db.insert(sessions).values({ ...session, state });
   return session;
 }
 

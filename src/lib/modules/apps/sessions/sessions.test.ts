@@ -82,7 +82,7 @@ test('opening an app resumes the newest session, and concurrent opens share one 
   const [first, second] = await Promise.all([open(), open()]);
   expect(second).toEqual(first);
   expect(first).toMatchObject({ name: 'Notes · 2025-03-07', nameLocked: false, userId: 'owner', guestId: null });
-  expect(await getSessionState('owner', first.id)).toEqual({ step: 1 });
+  expect(await getSessionState('owner', first.id)).toEqual({ step: 1, __onCreateRan: false });
   vi.setSystemTime(Date.UTC(2025, 2, 8));
   const newer = await createSession('owner', 'app', owner);
   expect((await open()).id).toBe(newer.id);
