@@ -21,16 +21,14 @@ export interface IntegrationOptions {
 }
 
 /** What an app window's menu bar is built from. */
-export interface WindowMenuSource extends Readonly<Pick<WindowEntry, 'appId' | 'sessionId' | 'model'>> {
+export interface WindowMenuSource extends Readonly<Pick<WindowEntry, 'appId' | 'sessionId' | 'mode' | 'model'>> {
   readonly sessions: readonly SessionSummary[];
   readonly send: SendCommand;
 }
 
-interface WindowEntry {
-  readonly appId: string;
+/** `sessionId` is the session that the window was opened with. */
+interface WindowEntry extends Omit<OpenedWindow, 'window'> {
   readonly win: ShellWindow;
-  /** The session that the window was opened with. */
-  readonly sessionId: string;
   model?: RarezazIntegrationModel | undefined;
   modelJson?: string;
 }
@@ -62,9 +60,10 @@ export class RarezazIntegration {
   }
 
   /** Called for every new app window. */
-  attach({ window: win, appId, sessionId }: Omit<OpenedWindow, 'mode'>): void {
+  attach({ window: win, ...opened }: OpenedWindow): void {
     if (this.#windows.has(win.page.id)) return;
-    const entry = { appId, win, sessionId };
+    const { appId } = opened;
+    const entry = { ...opened, win };
     this.#windows.set(win.page.id, entry);
     this.#trays.getOrInsertComputed(appId, () => new AppTray(this.#shell.tray, appId));
     win.on('focus', () => this.#refreshMenu(entry));
@@ -169,10 +168,11 @@ export class RarezazIntegration {
   async #installMenu(entry: WindowEntry): Promise<void> {
     // The rest of the menu is still useful without the session list.
     const sessions = await this.#options.listSessions(entry.appId).catch(() => []);
-    const { appId, win, sessionId, model } = entry;
+    const { appId, win, sessionId, mode, model } = entry;
     // The window may have closed or lost the focus meanwhile.
     if (!this.#ownsMenuBar(win)) return;
-    const menu = this.#options.windowMenu({ appId, sessionId, model, sessions, send: id => this.#send(entry, id) });
+    const source = { appId, sessionId, mode, model, sessions };
+    const menu = this.#options.windowMenu({ ...source, send: id => this.#send(entry, id) });
     if (this.#isMac) this.#shell.menus?.setApplicationMenu(menu);
     else this.#shell.menus?.setWindowMenu(win, menu);
   }

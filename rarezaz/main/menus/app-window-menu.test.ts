@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { chooseMenuItem, menuItem, menuOutline } from '#test/fakes/shell/recording-shell.ts';
+import { appSpec } from '#test/support/data/platform-data.ts';
 import { recordedHost } from '#test/support/host/recorded-host.ts';
 import { buildAppWindowMenu } from './app-window-menu.ts';
 
@@ -9,7 +10,7 @@ const menuBar = (...labels: string[]) =>
   labels.map((label, index) => ({ label, items: [{ id: `menu:${index}.0`, label: 'Own', enabled: true }] }));
 const sessions = (count: number): SessionSummary[] =>
   Array.from({ length: count }, (_, n) => ({ id: `session${n}-id`, name: n === 0 ? null : `#${n}`, createdAt: '' }));
-const source = { appId: 'a', sessionId: 'session1-id', sessions: sessions(2), send() {} };
+const source = { appId: 'a', sessionId: 'session1-id', mode: 'switcher', sessions: sessions(2), send() {} } as const;
 const emptyModel = { shortcuts: [], dockBadge: '' };
 const withSessions = ['minimize', 'zoom', '-', 'session0', '#1'];
 
@@ -23,6 +24,17 @@ test.each([
   const { context } = await recordedHost();
   const menu = buildAppWindowMenu(context, { ...source, model: model && { ...emptyModel, ...model } });
   expect([menuOutline(menu, 'File'), menuOutline(menu, 'window')]).toEqual([file, window]);
+});
+
+test('the window of an app with one session has no New Session, before and after its first model', async () => {
+  const { shell, context, open } = await recordedHost();
+  const spec = appSpec({ meta: { id: 'one', name: 'One', target: 'rarezaz' }, session: { mode: 'single' } });
+  await context.apps.installSpec({ spec, source: 'local' });
+  const window = await open('one');
+  const fileMenu = () => menuOutline(shell.windowMenus.get(window), 'File');
+  await expect.poll(fileMenu).toEqual(['quit']);
+  await window.apply({ menuBar: menuBar('File') });
+  expect(fileMenu()).toEqual(['Own', '-', 'quit']);
 });
 
 test.each([

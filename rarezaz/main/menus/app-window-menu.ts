@@ -18,11 +18,11 @@ type Command = Pick<Extract<MenuItem, { type: 'item' }>, 'click' | 'accelerator'
 /** The menu bar of an app window: the menus that the app declares, between the host's File, Edit, Window and Help. */
 export function buildAppWindowMenu(
   { shell, locale, windows, updater }: HostContext,
-  { appId, sessionId, model, sessions, send }: WindowMenuSource,
+  { appId, sessionId, mode: windowMode, model, sessions, send }: WindowMenuSource,
 ): Menu {
   const t = makeT(locale);
   const isMac = shell.platform === 'darwin';
-  const mode = model?.sessions ?? 'switcher';
+  const mode = model?.sessions ?? windowMode;
   const checkForUpdates = () => updater.checkInteractive();
   const recent = sessions.slice(0, MAX_RECENT_SESSIONS).map(({ id, name }) => ({
     label: name || id.slice(0, 8),
