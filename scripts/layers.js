@@ -67,6 +67,7 @@ export const LAYERS = {
       'windows',
       'streams',
       'apps',
+      'consent',
       'runtime',
       'cloud',
       'telemetry',

@@ -12,7 +12,8 @@ test("the Builder screen follows what its panels change, up to the app's deletio
     await host.remove();
     await service.close();
   });
-  await host.start(`kivo://auth/${service.issueToken()}`);
+  await host.start();
+  await host.signIn(service.issueToken());
   const page = await host.window(/^\/$/);
   await page.getByRole('main').waitFor();
   await page.evaluate(appId => location.assign(`#/build/${appId}`), app.id);

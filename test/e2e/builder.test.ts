@@ -16,7 +16,8 @@ let page: Page;
 beforeAll(async () => {
   service = await CloudService.start();
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
-  await host.start(`kivo://auth/${service.issueToken()}`);
+  await host.start();
+  await host.signIn(service.issueToken());
   page = await host.window(/^\/$/);
   await page.getByRole('main').waitFor();
 });

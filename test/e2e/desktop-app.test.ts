@@ -15,7 +15,8 @@ let notes: Page;
 beforeAll(async () => {
   service = await CloudService.start();
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
-  await host.start(`kivo://auth/${service.issueToken()}`);
+  await host.start();
+  await host.signIn(service.issueToken());
   launchpad = await host.window(/^\/$/);
   notes = await host.openApp(NOTES);
 });

@@ -26,11 +26,11 @@ import type {
 } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
+import { abilitiesOf } from '../consent/abilities.ts';
+import { installFailure } from '../install-failure.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
-import { abilitiesOf } from './abilities.ts';
 import { applyDeclaredCollections } from './collections.ts';
 import { DiskReserve } from './disk-reserve.ts';
-import { installFailure } from './install-failure.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
 export interface InstallSpecInput {

@@ -6,12 +6,12 @@ import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
+import { CANCELLED, type QuestionServices, refuseInstall, type WayIn } from '../consent/install-question.ts';
 import { CloudError } from '../errors.ts';
 import { makeT } from '../i18n.ts';
+import { installFailure } from '../install-failure.ts';
 import type { AppStore } from './app-store.ts';
 import { syncAssetsFromCloud } from './cloud-sync.ts';
-import { installFailure } from './install-failure.ts';
-import { CANCELLED, type QuestionServices, refuseInstall, type WayIn } from './install-question.ts';
 import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile } from './packages.ts';
 
 export interface InstallServices extends QuestionServices {

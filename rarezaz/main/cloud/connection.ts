@@ -84,9 +84,9 @@ export class CloudConnection extends Emitter<CloudEvents> {
     return `${this.baseUrl}/rarezaz/connect?${new URLSearchParams({ name: `${hostname()} (${platform})`, platform })}`;
   }
 
-  /** Any web page can open a sign-in link, so one only replaces a token if the user has just asked to sign in. */
-  get acceptsSignInLink(): boolean {
-    return this.#token === undefined || Date.now() - this.#signInStartedAt <= SIGN_IN_WINDOW_MS;
+  /** Whether the user has just asked to sign in on this device. */
+  get awaitsSignInLink(): boolean {
+    return Date.now() - this.#signInStartedAt <= SIGN_IN_WINDOW_MS;
   }
 
   async setToken(text: string): Promise<CloudStatus> {

@@ -1,7 +1,9 @@
+import { TaskQueue } from '#base/keyed-queue.ts';
 import type { InstalledApp, InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { installFromLink, installPackage } from '../apps/installer.ts';
 import { inBackground } from '../background.ts';
+import { maySignIn } from '../consent/sign-in-question.ts';
 import type { HostContext } from '../context.ts';
 import { runInstall } from '../run-install.ts';
 import { untilListening } from '../windows/page-events.ts';
@@ -10,6 +12,8 @@ import type { Receiver } from './launch-requests.ts';
 /** Handles launch requests: opens deep links, installs package files and accepts sign-in tokens. */
 export class LaunchHandler implements Receiver {
   readonly #context: HostContext;
+  /** A link that was followed twice asks once. */
+  readonly #signIns = new TaskQueue();
 
   constructor(context: HostContext) {
     this.#context = context;
@@ -40,30 +44,29 @@ export class LaunchHandler implements Receiver {
   }
 
   #install(source: 'package' | 'cloud', install: () => Promise<InstallResult>, open?: (app: InstalledApp) => void) {
-    const { shell, cloud } = this.#context;
-    const [firstWindow] = shell.allWindows;
-    const ready = Promise.all([
-      // The service recognizes the user's own packages by the token.
-      cloud.tokenLoaded,
-      // A question that appeared before the first window would end up behind it.
-      firstWindow && untilListening(firstWindow.page),
-    ]);
+    // The service recognizes the user's own packages by the token.
+    const ready = Promise.all([this.#context.cloud.tokenLoaded, this.#canAsk()]);
     inBackground('install', runInstall(this.#context, source, ready.then(install), open));
   }
 
+  /** A question that appeared before the first window would end up behind it. */
+  async #canAsk(): Promise<void> {
+    const [firstWindow] = this.#context.shell.allWindows;
+    if (firstWindow) await untilListening(firstWindow.page);
+  }
+
   token(token: string): void {
-    inBackground('deep-link', this.#signIn(token));
+    inBackground(
+      'deep-link',
+      this.#signIns.run(() => this.#signIn(token)),
+    );
   }
 
   async #signIn(token: string): Promise<void> {
     const { cloud, telemetry, broadcast } = this.#context;
-    // Until then the host only looks signed out, and any link could replace the stored token.
-    await cloud.tokenLoaded;
-    if (!cloud.acceptsSignInLink) {
-      console.warn('[deep-link] auth link ignored: already signed in, and no sign-in was started on this device');
-      return;
-    }
     try {
+      await this.#canAsk();
+      if (!(await maySignIn(this.#context, token))) return;
       broadcast('cloud:changed', await cloud.setToken(token));
       telemetry.track('Account.connected');
     } catch (error) {

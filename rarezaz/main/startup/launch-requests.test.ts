@@ -29,9 +29,9 @@ test('queues early requests and delivers each exactly once', () => {
   expect(launchRequests.begin(receiver)).toEqual({
     routes: ['/', '/install/x', '/', '/app/y'],
     files: ['/tmp/some-file', 'app.kivoapp'],
+    token: 'second',
   });
-  expect(receiver.token.mock.calls).toEqual([['second']]);
-  expect([receiver.route, receiver.file].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  expect([receiver.route, receiver.file, receiver.token].flatMap(({ mock }) => mock.calls)).toEqual([]);
 
   shell.emit('second-start', ['kivo://open/z', 'late.kivoapp', 'kivo://auth/third']);
   expect(receiver.route.mock.calls).toEqual([['/app/z'], ['/']]);

@@ -49,6 +49,13 @@ export interface Receiver {
   token(token: string): void;
 }
 
+interface QueuedRequests {
+  readonly routes: string[];
+  readonly files: readonly string[];
+  /** Only the last one. */
+  readonly token: string | undefined;
+}
+
 /**
  * Collects deep links and package files from the desktop. Requests that arrive before the services are ready are
  * queued; each is delivered exactly once.
@@ -74,14 +81,10 @@ export class LaunchRequests {
     }
   }
 
-  /**
-   * Delivers a queued token and returns the queued routes and files for the caller to handle. Later requests go
-   * straight to the receiver.
-   */
-  begin(receiver: Receiver): { readonly routes: string[]; readonly files: readonly string[] } {
+  /** Returns the queued requests for the caller to handle. Later ones go straight to the receiver. */
+  begin(receiver: Receiver): QueuedRequests {
     this.#receiver = receiver;
-    if (this.#token !== undefined) receiver.token(this.#token);
-    const waiting = { routes: this.#routes, files: this.#files };
+    const waiting = { routes: this.#routes, files: this.#files, token: this.#token };
     this.#routes = [];
     this.#files = [];
     this.#token = undefined;

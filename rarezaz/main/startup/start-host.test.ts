@@ -19,9 +19,7 @@ import { CloudService } from '#test/fakes/cloud-service.ts';
 import { menuOutline, type RecordingOptions, RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
 import { appSpec } from '#test/support/data/platform-data.ts';
-import { LaunchRequests } from './launch-requests.ts';
 import { runHost } from './run-host.ts';
-import { startHost } from './start-host.ts';
 
 let folder: string;
 let service: CloudService;
@@ -52,6 +50,11 @@ async function start(...argv: string[]): Promise<RecordingShell> {
   await runHost(shell);
   return shell;
 }
+async function startSignedIn(): Promise<RecordingShell> {
+  const shell = await start();
+  await call(shell, 'cloud.setToken', { token: service.issueToken() });
+  return shell;
+}
 /** The recording shell throws where the real one would exit the process. */
 const quit = (shell: RecordingShell) => shell.quit().catch(() => {});
 
@@ -62,8 +65,8 @@ const call = <Channel extends HostChannel>(
   window: ShellWindow | undefined = shell.allWindows[0],
 ) => shell.call(window as ShellWindow, channel, request) as Promise<HostReply<Channel>>;
 
-/** The second button of the question before an install. */
-const AGREE = 1;
+/** The buttons of a question. */
+const [CANCEL, AGREE] = [0, 1];
 const notes = (id = 'notes/1') => appSpec({ meta: { id, name: 'Notes', target: 'rarezaz' } });
 const routes = (shell: RecordingShell) => shell.opened.map(({ options }) => options.route);
 const appRoute = expect.stringMatching(/^\/app\/notes%2F1\/s\//);
@@ -104,15 +107,6 @@ describe('the first window', () => {
     shell.emit('second-start', ['kivo://open/notes%2F1']);
     await vi.waitFor(() => expect(app?.isFocused).toBe(true));
     expect(shell.opened.length).toBe(2);
-  });
-
-  test('sees a sign-in link that arrived before it opened', async () => {
-    const shell = createShell();
-    const launchRequests = new LaunchRequests(shell);
-    shell.emit('open-url', `kivo://auth/${service.issueToken()}`);
-    await startHost(shell, launchRequests);
-    expect((await call(shell, 'host.info')).cloud).toMatchObject({ loggedIn: true });
-    expect(await call(shell, 'cloud.me')).toMatchObject({ username: 'demo' });
   });
 });
 
@@ -332,7 +326,7 @@ describe('an IPC call', () => {
   });
 
   test('from the Builder reaches the app that it previews, until the page has loaded again', async () => {
-    const shell = await start(`kivo://auth/${service.issueToken()}`);
+    const shell = await startSignedIn();
     for (const id of ['a', 'b']) service.addApp(notes(id));
     await call(shell, 'builder.open', { appId: 'a' });
     const workspace = (id: string) =>
@@ -365,8 +359,30 @@ describe('an IPC call', () => {
   });
 });
 
+test('a sign-in link that nobody on this device has asked for names the account first', async () => {
+  const link = `kivo://auth/${service.issueToken()}`;
+  const shell = createShell({ argv: [link] });
+  const isSignedIn = async () => (await call(shell, 'cloud.status')).loggedIn;
+  shell.answers.messageBox = CANCEL;
+  await runHost(shell);
+  const question = { message: 'Sign in as \u2068@demo\u2069?', parent: shell.opened[0] };
+  await vi.waitFor(() => expect(shell.dialogs).toMatchObject([question]));
+  expect(await isSignedIn()).toBe(false);
+
+  shell.emit('open-url', 'kivo://auth/unknown');
+  await vi.waitFor(() =>
+    expect(console.warn).toHaveBeenCalledWith('[deep-link] auth token rejected:', expect.anything()),
+  );
+  shell.answers.messageBox = AGREE;
+  // A double click.
+  for (const _ of [1, 2]) shell.emit('open-url', link);
+  await expect.poll(isSignedIn).toBe(true);
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('auth link ignored')));
+  expect(shell.dialogs).toHaveLength(2);
+});
+
 test('a sign-in link replaces a token only once, within 15 minutes of opening the sign-in page', async () => {
-  const shell = await start();
+  const shell = await startSignedIn();
   const fetched = vi.spyOn(globalThis, 'fetch');
   const followLink = async () => {
     const token = service.issueToken();
@@ -380,7 +396,6 @@ test('a sign-in link replaces a token only once, within 15 minutes of opening th
     await call(shell, 'cloud.login');
     clock.mockRestore();
   };
-  expect(await followLink()).toBe(true);
   expect(await followLink()).toBe(false);
   expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('auth link ignored'));
   await openSignInPage(15.1);
@@ -411,7 +426,7 @@ test('a locked keyring does not delay the first window, which signs in once it i
 });
 
 test('windows are notified of a session’s automatic name', async () => {
-  const shell = await start(`kivo://auth/${service.issueToken()}`);
+  const shell = await startSignedIn();
   await call(shell, 'apps.installSpec', { spec: { ...notes(), session: { titleHint: { from: ['collection'] } } } });
   const { id: sessionId } = (await call(shell, 'apps.open', { appId: 'notes/1' })).session;
   const query = { appId: 'notes/1', sessionId, operation: 'platform.db.query', params: { collection: 'trips' } };
@@ -546,7 +561,7 @@ test('installed apps are reconciled with the service at startup', async () => {
 });
 
 test('a cloud agent reads local data, and its tool calls are hidden from the page', async () => {
-  const shell = await start(`kivo://auth/${service.issueToken()}`);
+  const shell = await startSignedIn();
   const operations = {
     count: {
       description: 'Counts',

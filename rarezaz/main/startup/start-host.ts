@@ -46,13 +46,14 @@ export async function startHost(
   installApplicationMenu(context);
   registerLifecycle(context);
   launchRequests.addArguments(shell.argv);
-  const { routes, files } = launchRequests.begin(launchHandler);
+  const { routes, files, token } = launchRequests.begin(launchHandler);
 
   const firstApp = isSmoke ? undefined : appOf(routes[0]);
   const firstRoute = isSmoke || firstApp !== undefined ? routes.shift() : undefined;
   const firstWindow =
     firstApp === undefined ? launchpad.open(firstRoute) : await launchHandler.openApp(firstApp, 'cold-start ');
   for (const route of routes) launchHandler.route(route);
+  if (token !== undefined) launchHandler.token(token);
   for (const file of files) launchHandler.file(file);
 
   const startedAtLogin = await wasStartedAtLogin(shell);

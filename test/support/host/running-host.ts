@@ -102,6 +102,12 @@ export class RunningHost {
     });
   }
 
+  async signIn(token: string): Promise<void> {
+    await this.#invoke('cloud.setToken', { token });
+    // Only a page that has signed in by itself shows it at once.
+    await (await this.window(/^\/$/)).reload();
+  }
+
   /** Installs a document through the launchpad, and returns the app's own window. */
   async openApp<Spec extends { readonly meta: { readonly id: string } }>(spec: Spec): Promise<Page> {
     const reply = await this.#invoke('apps.installSpec', { spec });
@@ -114,7 +120,7 @@ export class RunningHost {
     return this.window(new RegExp(`^/app/${appId}(/|$)`));
   }
 
-  async #invoke(channel: 'apps.installSpec' | 'apps.openWindow', request: object): Promise<unknown> {
+  async #invoke(channel: 'apps.installSpec' | 'apps.openWindow' | 'cloud.setToken', request: object): Promise<unknown> {
     const launchpad = await this.window(/^\/$/);
     return launchpad.evaluate(([channel, request]) => window.kivoRarezaz?.invoke(channel, request), [
       channel,

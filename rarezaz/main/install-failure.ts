@@ -1,5 +1,5 @@
 import type { FailedInstall } from '#rarezaz/shared/installed-app.ts';
-import { makeT } from '../i18n.ts';
+import { makeT } from './i18n.ts';
 
 type Values = Parameters<ReturnType<typeof makeT>>[1];
 

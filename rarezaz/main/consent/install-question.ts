@@ -1,17 +1,14 @@
-// Decides whether an app may be installed, for all ways by which one arrives, and asks the user where that is up to them.
+// Decides whether an app may be installed, for every way by which one arrives.
 import { pickAppName } from '#i18n/localized.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { AppAbility, AppAuthor, FailedInstall, InstalledApp } from '#rarezaz/shared/installed-app.ts';
-import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { makeT } from '../i18n.ts';
+import { installFailure } from '../install-failure.ts';
 import { abilitiesOf } from './abilities.ts';
-import type { AppStore } from './app-store.ts';
-import { installFailure } from './install-failure.ts';
+import { type Asker, ask, nameOf, quotable } from './ask.ts';
 
-export interface QuestionServices {
-  readonly apps: Pick<AppStore, 'get'>;
-  readonly shell: Pick<DesktopShell, 'showMessageBox' | 'focusedWindow'>;
-  readonly locale: string;
+export interface QuestionServices extends Asker {
+  readonly apps: { get(appId: string): Promise<InstalledApp | null> };
 }
 
 /** Any web page can open a link, and any program a file. Only the launchpad's list is the user's own choice. */
@@ -70,14 +67,14 @@ export async function refuseInstall(
 
 export const CANCELLED: FailedInstall = { ok: false, reason: 'cancelled', message: 'cancelled' };
 
-async function agrees(
-  { shell, locale }: QuestionServices,
+function agrees(
+  services: QuestionServices,
   { meta, author, provenance }: OfferedApp,
   { added, isUpdate, takesOver }: InstallQuestion,
 ): Promise<boolean> {
-  const t = makeT(locale);
+  const t = makeT(services.locale);
   const text = (key: string, values?: Record<string, string>) => t(`rarezaz.installQuestion.${key}`, values);
-  const authorName = author.username ? `@${author.username}` : author.displayName;
+  const authorName = nameOf(author);
   const detail = [
     authorName ? text('author', { author: quotable(authorName) }) : text('unknownAuthor'),
     // A newer service may report a provenance that has no text here. It must not look trusted.
@@ -87,17 +84,8 @@ async function agrees(
     text(isUpdate ? 'newAbilities' : 'abilities'),
     ...Array.from(added, ability => `• ${text(`ability.${ability}`)}`),
   ];
-  const parent = shell.focusedWindow;
-  const choice = await shell.showMessageBox({
-    kind: 'question',
-    message: text(isUpdate ? 'update' : 'install', { name: quotable(pickAppName(meta)) }),
-    detail: detail.join('\n'),
-    // The first button has the focus, and a stray Enter must not install.
-    buttons: [t('common.cancel'), t(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`)],
-    cancelButton: 0,
-    ...(parent && { parent }),
-  });
-  return choice === 1;
+  const message = text(isUpdate ? 'update' : 'install', { name: quotable(pickAppName(meta)) });
+  return ask(services, message, detail.join('\n'), t(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`));
 }
 
 /** An update from the home folder to a folder in it asks for less. */
@@ -107,14 +95,3 @@ const withFoldersInHome = (abilities: readonly AppAbility[]): AppAbility[] =>
       ? (['home', 'documents', 'downloads'] as const).map(scope => ability.replace('home', scope) as AppAbility)
       : ability,
   );
-
-const MAX_QUOTED_LENGTH = 48;
-
-/** Text from a package must not be able to bury the question, add lines to it or reorder them. */
-function quotable(text: string): string {
-  const characters = [...text.replace(/[\s\p{Cc}\p{Bidi_Control}]+/gu, ' ').trim()];
-  const isLong = characters.length > MAX_QUOTED_LENGTH;
-  const shown = characters.slice(0, MAX_QUOTED_LENGTH).join('') + (isLong ? '…' : '');
-  // Isolated, so that a right-to-left name doesn't turn the sentence around.
-  return `\u2068${shown}\u2069`;
-}
