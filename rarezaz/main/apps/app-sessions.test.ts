@@ -18,7 +18,7 @@ beforeEach(async () => {
   await addUser('ada');
   const viewer = deviceViewer('ada');
   apps = new AppStore({ dataDir: data.folder, viewer });
-  sessions = new AppSessions({ viewer }, apps, { agentMessages });
+  sessions = new AppSessions({ viewer }, apps, { agentMessages, deleteSessionAnchor: vi.fn() });
   agentMessages.mockReset().mockResolvedValue({});
   const agents = { guide: { mode: 'main', systemPrompt: 'Guide' }, helper: { mode: 'sub', systemPrompt: 'Help' } };
   for (const id of ['a', 'b']) {

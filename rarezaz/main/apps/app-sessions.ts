@@ -1,3 +1,4 @@
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { innerAgentSessionEntries } from '#infra/db/schema.ts';
@@ -26,6 +27,8 @@ export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
 
 const MAX_LISTED = 100;
 
+type SessionCalls = Pick<CloudCalls, 'agentMessages' | 'deleteSessionAnchor'>;
+
 export interface PreviewSessionInfo {
   readonly id: string;
   readonly initialState: SessionState;
@@ -35,10 +38,11 @@ export interface PreviewSessionInfo {
 export class AppSessions {
   readonly #viewer: RarezazRuntime['viewer'];
   readonly #apps: AppStore;
-  readonly #cloud: Pick<CloudCalls, 'agentMessages'> | undefined;
+  readonly #cloud: SessionCalls | undefined;
+  readonly #deletions = new TaskQueue(8);
   readonly #appBySession = new Map<string, string>();
 
-  constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: Pick<CloudCalls, 'agentMessages'>) {
+  constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: SessionCalls) {
     this.#viewer = viewer;
     this.#apps = apps;
     this.#cloud = cloud;
@@ -101,6 +105,13 @@ export class AppSessions {
     const initialState = spec.session?.initialState;
     const { id } = await getOrCreatePreviewSession(ownerId, appId, initialState);
     return { id, initialState: await getSessionState(ownerId, id, initialState) };
+  }
+
+  /** Deletes the agent chats of sessions that are gone here. Best effort: deleting must also work offline. */
+  deleteFromService(sessionIds: readonly string[]): void {
+    for (const id of sessionIds) {
+      void this.#deletions.run(async () => this.#cloud?.deleteSessionAnchor(id)).catch(() => {});
+    }
   }
 
   async #load(appId: string): Promise<LoadedApp> {

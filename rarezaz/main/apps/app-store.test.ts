@@ -186,10 +186,10 @@ test('removal deletes the row, record and data, even if the record is missing', 
   await install(spec('a'));
   apps.setLauncher('a', { path: '/x', name: 'X' });
   await apps.remove('a');
-  expect(removed).toHaveBeenLastCalledWith('a', { path: '/x', name: 'X' });
+  expect(removed).toHaveBeenLastCalledWith('a', { path: '/x', name: 'X' }, []);
   expect([await db.select().from(appRows).where(eq(appRows.id, 'a')), records()]).toEqual([[], []]);
   await apps.remove('a');
-  expect(removed).toHaveBeenLastCalledWith('a', null);
+  expect(removed).toHaveBeenLastCalledWith('a', null, []);
 });
 
 test('a Builder draft replaces the local one only if it is compatible', async () => {

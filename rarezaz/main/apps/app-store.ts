@@ -6,7 +6,7 @@ import { fieldAt } from '#base/records.ts';
 import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { db } from '#infra/db/db.ts';
-import { apps } from '#infra/db/schema.ts';
+import { apps, sessions } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
 import { deleteApp } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
@@ -75,7 +75,7 @@ const FACTS = {
 interface AppStoreEvents {
   /** After every install, updates included. */
   installed: [appId: string];
-  removed: [appId: string, launcher: LauncherRecord | null];
+  removed: [appId: string, launcher: LauncherRecord | null, sessionIds: readonly string[]];
 }
 
 /**
@@ -253,10 +253,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
   remove(appId: string): Promise<void> {
     return this.#changes.run(async () => {
       const launcher = this.launcher(appId);
+      const owned = await db.select({ id: sessions.id }).from(sessions).where(eq(sessions.appId, appId));
       await this.#reserve.lendTo(async () => {
         await deleteApp(appId);
         this.#records.delete(appId);
-        this.emit('removed', appId, launcher);
+        const sessionIds = owned.map(({ id }) => id);
+        this.emit('removed', appId, launcher, sessionIds);
       });
     });
   }

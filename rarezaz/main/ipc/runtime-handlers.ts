@@ -7,7 +7,7 @@ import { PageOperations } from './page-operations.ts';
 
 /** What a running app needs: its sessions, operations and streams. */
 export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | 'runtime' | 'stream'> {
-  const { runtime, sessions, runtimeApi, streams, cloud, broadcast } = context;
+  const { runtime, sessions, runtimeApi, streams, broadcast } = context;
   const userId = runtime.viewer.user.id;
   const reserve = new DiskReserve(runtime.dataDir);
   const operations = new PageOperations();
@@ -21,8 +21,7 @@ export function runtimeHandlers(context: HostContext): HandlersOf<'sessions' | '
     },
     'sessions.delete': async ({ sessionId }) => {
       await deleteSessionByUser(userId, sessionId);
-      // Best effort: the local delete has succeeded, and must also work offline.
-      void cloud.deleteSessionAnchor(sessionId).catch(() => {});
+      sessions.deleteFromService([sessionId]);
       return done;
     },
 

@@ -81,11 +81,12 @@ export function createContext(
   });
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
-  apps.on('removed', (appId, launcher) => {
+  apps.on('removed', (appId, launcher, sessionIds) => {
     integration.forget(appId);
     windows.closeAll(appId);
     rarezazHost.revokeAll(appId);
     runtime.runners.closeApp(appId);
+    sessions.deleteFromService(sessionIds);
     inBackground('launcher', launchers.remove(appId, launcher));
   });
   apps.on('installed', appId => inBackground('launcher', launchers.refresh(appId)));

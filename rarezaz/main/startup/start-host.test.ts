@@ -212,6 +212,17 @@ describe('an IPC call', () => {
     expect([await call(shell, 'apps.running'), changes()]).toEqual([[], 3]);
   });
 
+  test('that removes an app deletes the agent chats of all its sessions in the service', async () => {
+    const shell = await start(`kivo://auth/${service.issueToken()}`);
+    await call(shell, 'apps.installSpec', { spec: notes() });
+    // More than are ever listed.
+    const created = Array.from({ length: 101 }, () => call(shell, 'sessions.create', { appId: 'notes/1' }));
+    const ids = (await Promise.all(created)).map(({ id }) => id);
+    await call(shell, 'apps.remove', { appId: 'notes/1' });
+    const deleted = () => service.calls.filter(({ method }) => method === 'DELETE').map(({ url }) => url.pathname);
+    await expect.poll(() => deleted().sort()).toEqual(ids.map(id => `/api/rarezaz/sessions/${id}`).sort());
+  });
+
   test('that fails returns its message, status and code', async () => {
     const shell = await start();
     const fail = async (channel: HostChannel, request?: unknown) => {
