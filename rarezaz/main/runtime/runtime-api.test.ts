@@ -43,6 +43,7 @@ beforeAll(async () => {
     data: { collections: { plants: { schema: { name: 'string' } } } },
     access: { roles: ['gardener', 'guide'].map(id => ({ id, label: id })) },
     session: { titleHint: { from: ['topic'] } },
+    agents: { guide: { mode: 'main', allowedOperations: ['count'] }, silent: { mode: 'sub' } },
     operations: {
       whoAmI,
       count: operation("async (params, ctx) => (await ctx.db.query({ collection: 'plants' })).length", {
@@ -139,7 +140,7 @@ describe('operations of a window', () => {
 
 describe('operations of an agent', () => {
   const call = (operation: string, more = {}) =>
-    api.runAgentToolCall({ appId: 'garden', sessionId, operation, ...more });
+    api.runAgentToolCall({ appId: 'garden', sessionId, agentName: 'guide', operation, allowed: [operation], ...more });
 
   test('read with the device user’s access, also in a preview', async () => {
     const preview = await createSession(owner, 'garden', { kind: 'preview' });
@@ -156,13 +157,20 @@ describe('operations of an agent', () => {
     ['platform.db.insert', notReading('platform.db.insert')],
     ['platform.ai.generate', notReading('platform.ai.generate')],
     ['platform.rarezaz.clipboard.read', notReading('platform.rarezaz.clipboard.read')],
-    ['count', "Operation 'count' is not in this agent's allowed operations", ['whoAmI']],
-  ])('are refused: %s', async (name, message, allowed?: string[]) => {
-    await expect(call(name, { allowed })).rejects.toMatchObject({
-      message,
-      status: 403,
-      code: 'agent_tool_not_allowed',
-    });
+  ])('are refused: %s', async (name, message) => {
+    await expect(call(name)).rejects.toMatchObject({ message, status: 403, code: 'agent_tool_not_allowed' });
+  });
+
+  test.each([
+    ['guide', undefined, ['count']],
+    ['guide', ['whoAmI'], ['whoAmI']],
+    ['guide', [], []],
+    ['silent', undefined, []],
+    ['constructor', undefined, []],
+  ])('must be on the list of the agent %s, or on that of its turn: %j', async (agentName, allowed, expected) => {
+    const names = ['count', 'whoAmI'];
+    const calls = await Promise.allSettled(names.map(name => call(name, { agentName, allowed })));
+    expect(names.filter((_, at) => calls[at]?.status === 'fulfilled')).toEqual(expected);
   });
 
   test.each(['sneaky', 'platform.sneaky'])('stay read-only inside: %s', async name => {

@@ -1,7 +1,7 @@
 // Runs operations on this device, as the device user, for app pages and for cloud agents.
 
 import { Emitter } from '#base/emitter.ts';
-import { fieldAt } from '#base/records.ts';
+import { fieldAt, ownField } from '#base/records.ts';
 import { SerializedList } from '#base/serialized-list.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
@@ -34,9 +34,10 @@ import { SessionNamer } from './session-namer.ts';
 export interface AgentToolCallRequest {
   readonly appId: string;
   readonly sessionId: string;
+  readonly agentName: string;
   readonly operation: string;
   readonly params?: Record<string, unknown> | undefined;
-  /** The turn's allow-list of operations, if known. */
+  /** The turn's own allow-list of operations. Without one, that of the agent applies. */
   readonly allowed?: readonly string[] | undefined;
 }
 
@@ -83,17 +84,19 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
       : { result, sessionRenamed };
   }
 
-  /** Runs a tool call. Agents may only call read-only operations on their turn's allow-list. */
+  /** Runs a tool call. Agents may only call read-only operations on their allow-list. */
   async runAgentToolCall({
     appId,
     sessionId,
+    agentName,
     operation,
     params = {},
     allowed,
   }: AgentToolCallRequest): Promise<unknown> {
     const app = await this.#loadApp(appId);
     await this.#loadSession(sessionId, app.id);
-    if (allowed && !allowed.includes(operation)) {
+    const usable = allowed ?? ownField(app.spec.agents, agentName)?.allowedOperations;
+    if (!usable?.includes(operation)) {
       throw agentToolNotAllowed(`Operation '${operation}' is not in this agent's allowed operations`);
     }
     if (!isAgentSafeOperation(await resolveOperationForApp(app.ownerId, app.id, operation, sessionId))) {

@@ -580,8 +580,9 @@ test('a cloud agent reads local data, and its tool calls are hidden from the pag
       body: 'async (params, ctx) => (await ctx.db.query(params)).length',
     },
   };
-  const spec = { ...notes(), data: { collections: { notes: { schema: { text: 'string' } } } }, operations };
-  await call(shell, 'apps.installSpec', { spec });
+  const data = { collections: { notes: { schema: { text: 'string' } } } };
+  const agents = { guide: { mode: 'main', allowedOperations: ['count'] } };
+  await call(shell, 'apps.installSpec', { spec: { ...notes(), data, agents, operations } });
   const { session } = await call(shell, 'apps.open', { appId: 'notes/1' });
   const turn = { appId: 'notes/1', sessionId: session.id, agentName: 'guide' };
   service.scripts.agent = async function* () {

@@ -49,8 +49,7 @@ describe('agent tool calls', () => {
   test('run with their turn’s allow-list, and duplicates are ignored', async () => {
     expect(await answerTo('1')).toEqual({ ...turn, callId: '1', ok: true, value: 'value' });
     expect(deps.runToolCall).toHaveBeenCalledWith({
-      appId: 'app',
-      sessionId: 'session',
+      ...turn,
       operation: 'plants',
       params: { a: 1 },
       allowed: ['plants'],

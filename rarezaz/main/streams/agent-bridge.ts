@@ -22,7 +22,7 @@ export interface AgentScope {
   readonly appId: string;
   readonly sessionId: string;
   readonly agentName: string;
-  /** The turn's allow-list of operations, if known. */
+  /** The turn's own allow-list of operations. */
   readonly allowed?: readonly string[] | undefined;
 }
 
@@ -81,8 +81,7 @@ export class AgentBridge {
     const [oldest] = this.#handled;
     if (this.#handled.size > HANDLED_CAP && oldest !== undefined) this.#handled.delete(oldest);
 
-    const { appId, sessionId } = turn;
-    const outcome = await this.#run({ appId, sessionId, operation, params, allowed });
+    const outcome = await this.#run({ ...turn, operation, params, allowed });
     try {
       await this.#deps.answer({ ...turn, callId, ...outcome });
     } catch (error) {

@@ -1,13 +1,13 @@
 // Relays the service's streams to the page that requested them.
 import { randomUUID } from 'node:crypto';
 import type { Translator } from '#i18n/translator.ts';
-import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
+import type { AgentReattachRequest, AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 import type { StreamFrame, StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import type { ShellPage } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import type { CloudStreams } from '../cloud/stream-endpoints.ts';
 import { failure } from '../errors.ts';
-import type { AgentBridge, AgentScope } from './agent-bridge.ts';
+import type { AgentBridge } from './agent-bridge.ts';
 
 type WithoutId<Frame> = Frame extends unknown ? Omit<Frame, 'id'> : never;
 type Frame = WithoutId<StreamFrame>;
@@ -73,9 +73,8 @@ export class StreamHub {
         for await (const frame of this.#cloud.streamAi(request.req, signal)) yield { kind: 'ai', frame };
         return;
       case 'agent-invoke': {
-        const { appId, sessionId, agentName, allowedOperations: allowed } = request.req;
         const turn = await this.#bridge.prepareInvoke(request.req);
-        yield* this.#forPage({ appId, sessionId, agentName, allowed }, this.#cloud.invokeAgent(turn, signal));
+        yield* this.#forPage(request.req, this.#cloud.invokeAgent(turn, signal));
         return;
       }
       case 'builder-invoke':
@@ -84,15 +83,15 @@ export class StreamHub {
       case 'builder-subscribe':
         for await (const item of this.#cloud.builderSubscribe(request.req, signal)) yield { kind: 'builder', item };
         return;
-      default: {
-        const { appId, sessionId, agentName } = request.req;
-        yield* this.#forPage({ appId, sessionId, agentName }, this.#cloud.reattachAgent(request.req, signal));
-      }
+      default:
+        yield* this.#forPage(request.req, this.#cloud.reattachAgent(request.req, signal));
     }
   }
 
   /** Filters out the agent events that the host handles itself. */
-  async *#forPage(scope: AgentScope, items: AsyncIterable<AgentStreamItem>): AsyncGenerator<Frame> {
+  async *#forPage(request: AgentReattachRequest, items: AsyncIterable<AgentStreamItem>): AsyncGenerator<Frame> {
+    const { appId, sessionId, agentName, allowedOperations: allowed } = request;
+    const scope = { appId, sessionId, agentName, allowed };
     for await (const item of items) {
       if (!(await this.#bridge.intercept(scope, item))) yield { kind: 'agent', item };
     }

@@ -89,6 +89,8 @@ export interface AgentReattachRequest {
   appId: string;
   sessionId: string;
   agentName: string;
+  /** As in the turn's `AgentInvokeRequest`. */
+  allowedOperations?: string[] | undefined;
   /** The highest sequence number already seen. The default, -1, requests the whole turn. */
   fromSeq?: number | undefined;
 }

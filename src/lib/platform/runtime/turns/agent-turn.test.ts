@@ -8,8 +8,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 const place = { appId: 'app', sessionId: 'session', agentName: 'main' };
-const invoke = (store: RuntimeStore, transport: Partial<RuntimeTransport>, signal?: AbortSignal) =>
-  runAgentInvocation({ ...place, prompt: 'Hi', store, signal, transport: scriptedTransport(transport) });
+const invoke = (store: RuntimeStore, transport: Partial<RuntimeTransport>, signal?: AbortSignal) => {
+  const request = { ...place, prompt: 'Hi', allowedOperations: ['read'] };
+  return runAgentInvocation({ ...request, store, signal, transport: scriptedTransport(transport) });
+};
 
 const replies = (store: RuntimeStore) => store.getState().messages.filter(({ role }) => role === 'assistant');
 
@@ -69,7 +71,8 @@ const LOST = { ok: false, error: 'agent event stream lost before the turn ended'
 test('a lost stream resumes from the last sequence number, at most six times', async () => {
   const subscriptions: [at: number, fromSeq: number | undefined][] = [];
   const start = Date.now();
-  const reattachAgent: RuntimeTransport['reattachAgent'] = ({ fromSeq }) => {
+  const reattachAgent: RuntimeTransport['reattachAgent'] = ({ fromSeq, allowedOperations }) => {
+    expect(allowedOperations).toEqual(['read']);
     subscriptions.push([Date.now() - start, fromSeq]);
     // Receiving an event doesn't reset the attempt count.
     return subscriptions.length === 2 ? broken(...numbered([{ type: 'progress', status: '' }], 6)) : broken();

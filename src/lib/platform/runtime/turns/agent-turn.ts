@@ -95,6 +95,7 @@ interface FollowedTurn extends TurnDeps {
   appId: string;
   sessionId: string;
   agentName: string;
+  allowedOperations?: string[] | undefined;
   startedAt: number;
   currentTool?: AgentActivity['currentTool'];
   /** The id of the reply's message. If absent, the first event with content creates it. */
@@ -106,7 +107,7 @@ interface FollowedTurn extends TurnDeps {
 async function followTurn(
   turn: FollowedTurn,
 ): Promise<{ reply: AgentReply; sawTerminal: boolean; aborted: boolean; messageId: string | undefined }> {
-  const { store, transport, appId, sessionId, agentName, signal, startedAt, currentTool } = turn;
+  const { store, transport, appId, sessionId, agentName, allowedOperations, signal, startedAt, currentTool } = turn;
   const session = store.getState();
   const activityId = cryptoRandomId();
   let { messageId } = turn;
@@ -135,7 +136,8 @@ async function followTurn(
   let sawTerminal = false;
   let aborted = false;
   try {
-    const reattach = (fromSeq: number) => transport.reattachAgent({ appId, sessionId, agentName, fromSeq }, { signal });
+    const reattach = (fromSeq: number) =>
+      transport.reattachAgent({ appId, sessionId, agentName, allowedOperations, fromSeq }, { signal });
     ({ sawTerminal } = await streamWithReconnect({ initial: turn.open, reattach, onEvent, signal }));
   } catch (error) {
     aborted = isAbort(error);
