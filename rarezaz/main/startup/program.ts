@@ -5,6 +5,7 @@ import { BrowserShell } from '#rarezaz/shell/browser/browser-shell.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import { systemPath } from '#rarezaz/shell/os/system.ts';
 import { APP_WINDOW } from '../windows/windows.ts';
+import { escapeLog } from './escaped-log.ts';
 import { copyOutOfImage, enclosingAppImage, imageCommand, PROGRAM_FILES } from './program-files.ts';
 import { runHost } from './run-host.ts';
 import type { StartOptions } from './start-host.ts';
@@ -29,5 +30,7 @@ export function createShell(): DesktopShell {
   });
 }
 
-export const runProgram = (shell: DesktopShell, connect?: StartOptions['connect']): Promise<void> =>
-  runHost(shell, { devServer, connect, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });
+export function runProgram(shell: DesktopShell, connect?: StartOptions['connect']): Promise<void> {
+  escapeLog();
+  return runHost(shell, { devServer, connect, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });
+}

@@ -102,15 +102,23 @@ function watchProcesses({ shell, telemetry }: HostContext): void {
   });
 }
 
-/** Shows the authors of documents what is wrong with them, where they started the host. Each complaint is printed once. */
+const MAX_COMPLAINTS = 100;
+const MAX_COMPLAINT_LENGTH = 2000;
+
+/**
+ * Shows the authors of documents what is wrong with them, where they started the host. Each complaint is printed once,
+ * and only the first ones of each app.
+ */
 function printComplaints({ shell, access }: HostContext): void {
-  const printed = new Set<string>();
+  const printedByApp = new Map<string, Set<string>>();
   shell.on('page-complaint', (page, text) => {
     const appId = access.appOf(page);
-    const line = `[app ${appId}] ${text}`;
-    if (appId === undefined || printed.has(line)) return;
-    printed.add(line);
-    console.warn(line);
+    if (appId === undefined) return;
+    const printed = printedByApp.getOrInsertComputed(appId, () => new Set());
+    const complaint = text.slice(0, MAX_COMPLAINT_LENGTH);
+    if (printed.size >= MAX_COMPLAINTS || printed.has(complaint)) return;
+    printed.add(complaint);
+    console.warn(`[app ${appId}] ${complaint}`);
   });
 }
 
