@@ -55,5 +55,11 @@ export default defineConfig({
     // The default, 500 kB, is meant for downloads. These chunks are read from the disk.
     chunkSizeWarningLimit: 1000,
   },
-  server: { host: '127.0.0.1', port: 5183, strictPort: false },
+  server: {
+    host: '127.0.0.1',
+    port: 5183,
+    strictPort: false,
+    // Other local users can reach the server, and the data of `npm run dev` lies in .cache. This replaces Vite's defaults.
+    fs: { deny: ['**/.cache/**', '**/.git/**', '.git', '.env*'] },
+  },
 });
