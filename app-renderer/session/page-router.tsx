@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import { ownField } from '#base/records.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { type HostChrome, useCanViewPage, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
-import { enterScreen } from '#platform/ui-kit/focus.ts';
+import { enterPage } from '#platform/ui-kit/focus.ts';
 import { pageHasWindowShell } from '../components/layout/page.tsx';
 import { useCurrentPage } from '../context/current-page.ts';
 import { HostChromeFrame } from '../host/host-chrome.tsx';
@@ -48,7 +48,7 @@ function usePageTop(page: string | undefined): RefObject<HTMLDivElement | null> 
     top.current?.scrollIntoView({ block: 'nearest' });
     // A preview must not take the focus from the screen around it.
     const main = mode === 'app' ? top.current?.parentElement?.querySelector('main') : undefined;
-    if (main) enterScreen(main);
+    if (main) enterPage(main);
   }, [page, mode]);
   return top;
 }

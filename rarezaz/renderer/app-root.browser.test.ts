@@ -43,8 +43,8 @@ test('an app that fails to open shows the error and a Back button', async () => 
   await answer('apps.open', 'This app was revoked');
   await emit('host:navigate', { route: '/app/gone' });
   await text('This app was revoked');
-  await button('Back').press('Enter');
-  await opened.page.locator('main:focus').getByText('What would you like to build?').waitFor();
+  await button('Back').click();
+  await text('What would you like to build?');
 });
 
 test('an app written for a newer host shows the required version, or counts its unsupported parts', async () => {
@@ -102,17 +102,20 @@ test('a late sign-in fetches the chats that were missing when the app was opened
 
 test('the arrow keys reach every session and its buttons, also after one is deleted', async () => {
   const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
-  await openApp('notes', spec, ['First', 'Second']);
+  await openApp('notes', spec, ['First', 'Second', 'Third']);
   const press = async (...keys: string[]) => {
     for (const key of keys) await opened.page.keyboard.press(key);
   };
   const item = (name: string) => opened.page.getByRole('menuitem', { name, exact: true });
   await button('First').press('Enter');
-  await answer('apps.open', openedApp('notes', spec));
-  await press('ArrowUp', 'ArrowRight', 'ArrowRight', 'Enter');
+  await answer('apps.open', openedApp('notes', spec, ['First', 'Third']));
+  await press('ArrowUp', 'ArrowUp', 'ArrowRight', 'ArrowRight', 'Enter');
   await opened.page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter');
   await item('Second').waitFor({ state: 'detached' });
-  await expect.poll(() => item('Delete').evaluate(each => each === document.activeElement)).toBe(true);
+  // The keys that confirmed must not press another session's button.
+  await expect.poll(() => opened.page.getByRole('menu').evaluate(each => each === document.activeElement)).toBe(true);
+  await press('ArrowDown');
+  await expect.poll(() => item('New session').evaluate(each => each === document.activeElement)).toBe(true);
   await press('Escape');
   await item('New session').waitFor({ state: 'detached' });
   await button('Back').click();

@@ -7,14 +7,12 @@ import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import type { HostInfo } from '../shared/api.ts';
 import { AppRoot } from './app-root.tsx';
 import { installCloudFetchShim } from './host/cloud-fetch.ts';
-import { keepFocus } from './keep-focus.ts';
 import { renewPageAfterApps } from './routing/renew-page.ts';
 
 export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlConfig): void {
   installCloudFetchShim();
   renewPageAfterApps();
   setPublicBaseUrl(host.cloud.baseUrl);
-  keepFocus();
   // Synchronous, so that the root view subscribes before a host event can make `host` stale.
   flushSync(() =>
     createRoot(container).render(

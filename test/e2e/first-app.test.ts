@@ -56,7 +56,7 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   await remove();
   await shows('Invoice book');
   await button(launcher, 'Back').press('Enter');
-  await launcher.locator('main:focus').waitFor();
+  await launcher.getByText('What would you like to build?').waitFor();
 });
 
 /** The stored state of the app's newest session. */

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import { setState } from '#test/documents/actions.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 
 let stage: AppStage;
@@ -132,6 +133,20 @@ test('a wrapped title in a ghost Button starts where a short one does', async ()
   );
   expect(lines.length).toBeGreaterThan(2);
   expect(new Set(lines).size).toBe(1);
+});
+
+test('after a Button has disabled itself, no key presses its neighbour, but Tab goes on there', async () => {
+  await stage.showNodes([
+    button('Save', { onClick: setState('saved', true), disabled: 'state.saved' }),
+    button('Delete', { onClick: setState('deleted', true) }),
+  ]);
+  const { keyboard } = stage.page;
+  await root().getByRole('button', { name: 'Save' }).click();
+  await root().locator('button:disabled').waitFor();
+  for (const key of ['Space', 'Enter']) await keyboard.press(key);
+  expect(await stage.state()).toEqual({ saved: true });
+  for (const key of ['Tab', 'Enter']) await keyboard.press(key);
+  expect(await stage.state()).toEqual({ saved: true, deleted: true });
 });
 
 test('a Button ignores clicks while its actions run', async () => {

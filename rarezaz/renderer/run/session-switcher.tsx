@@ -18,6 +18,7 @@ export function SessionSwitcher(props: SessionSwitcherProps): ReactNode {
     { label: <b>{t('newSession')}</b>, onSelect: create },
     { kind: 'separator' },
     ...sessions.map(session => ({
+      id: session.id,
       label: sessionLabel(session),
       current: session.id === current.id,
       onSelect: () => onOpen(session.id),

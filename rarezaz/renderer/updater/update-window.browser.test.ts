@@ -37,9 +37,9 @@ const ready = { phase: 'ready', version: '2.0.0' } as const;
 const readyTitle = 'Kivo Rarezaz 2.0.0 has been downloaded';
 
 test.each<[UpdateState, string, string[], unknown[]]>([
-  // The state, the title, the buttons, and what Enter does. A pressed button passes the focus on to its successor.
+  // The state, the title, the buttons, and what Enter does.
   [{ phase: 'idle', checkedAt: null }, 'Kivo Rarezaz 1.0.0', ['Cancel', 'Check for updates'], [['updater.openWindow']]],
-  [{ phase: 'checking' }, 'Checking for updates…', ['Cancel'], [['close']]],
+  [{ phase: 'checking' }, 'Checking for updates…', ['Cancel'], []],
   [{ phase: 'idle', checkedAt: '2026-01-01T00:00:00Z' }, 'Kivo Rarezaz is up to date', ['OK'], [['close']]],
   [
     { phase: 'unsupported', reason: 'platform' },

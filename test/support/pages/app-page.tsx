@@ -15,7 +15,6 @@ import {
   useRuntime,
   useRuntimeStore,
 } from '#platform/runtime/react/runtime-hooks.ts';
-import { keepFocus } from '#rarezaz/renderer/keep-focus.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
 export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -31,9 +30,6 @@ interface OverriddenProps {
   readonly node: ComponentNode;
   readonly runtime: Partial<Pick<RuntimeInfo, 'readOnly' | 'sessionId'>>;
 }
-
-// As in a host window.
-keepFocus();
 
 const sessions = new Map<string, SessionRuntime>();
 const cache = {

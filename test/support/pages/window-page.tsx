@@ -5,7 +5,6 @@ import { flushSync } from 'react-dom';
 import { IntlProvider } from 'use-intl';
 import en from '#messages/en.json' with { type: 'json' };
 import { AppRoot } from '#rarezaz/renderer/app-root.tsx';
-import { keepFocus } from '#rarezaz/renderer/keep-focus.ts';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import { createScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 
@@ -27,8 +26,6 @@ const replies = new Map<string, unknown>([
   ['cloud.me', null],
   ['updater.state', { phase: 'unsupported', reason: 'unpackaged' }],
 ]);
-
-keepFocus();
 
 /** Sets the host's reply for a channel; a string makes it reject with that message. */
 export const answer = (channel: string, reply: unknown): void => void replies.set(channel, reply);

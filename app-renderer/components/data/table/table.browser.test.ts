@@ -205,8 +205,10 @@ test('the rows are one tab stop, in which arrow keys reach each row, check box a
   expect(await press('Shift+Tab', 'ArrowDown', 'ArrowRight', 'Space')).toBe('Select row of item 1');
   expect(await press('ArrowRight', 'ArrowRight', 'ArrowUp')).toBe('Delete of item 0');
   await press('ArrowDown', 'Enter');
-  // The next row takes the place of the deleted one, also for the focus.
-  await expect.poll(() => press()).toBe('Delete of item 2');
+  await page.getByRole('row', { name: 'item 1, 1', exact: true }).waitFor({ state: 'detached' });
+  // Another Enter must not delete the next row, but Tab goes on there.
+  await press('Enter');
+  expect(await press('Tab')).toBe('Delete of item 2');
   expect(await press('Home', 'ArrowLeft', 'ArrowLeft', 'End', 'Enter')).toBe('item 499, 499');
   expect(await stage.state()).toMatchObject({ picked: ['1'], clicked: 'item 499' });
   expect(await seriousAccessibilityFindings(page)).toEqual([]);

@@ -6,18 +6,20 @@ export const focusableIn = (element: ParentNode): HTMLElement[] => [
   ...element.querySelectorAll<HTMLElement>(FOCUSABLE),
 ];
 
-export const canTakeFocus = (element: HTMLElement): boolean =>
-  !element.matches(':disabled, [inert], [inert] *') && element.checkVisibility({ visibilityProperty: true });
-
-export const isTabStop = (element: HTMLElement): boolean => element.tabIndex >= 0 && canTakeFocus(element);
+export const isTabStop = (element: HTMLElement): boolean =>
+  element.tabIndex >= 0 &&
+  !element.matches(':disabled, [inert], [inert] *') &&
+  element.checkVisibility({ visibilityProperty: true });
 
 export const isField = (element: HTMLElement): boolean => element.matches(FIELDS);
 
 /** A closed Combobox opens on focus, and its list covers what is below. */
 export const opensOnFocus = (element: HTMLElement): boolean => isField(element) && element.ariaExpanded === 'false';
 
-/** Puts the focus at the start of a new page or screen, so that it is read from there and Tab goes on from there. */
-export function enterScreen(main: HTMLElement): void {
+/** Puts the focus at the start of a new page, so that it is read from there and Tab goes on from there. */
+export function enterPage(main: HTMLElement): void {
   main.tabIndex = -1;
-  main.focus({ preventScroll: true, focusVisible: false });
+  // No key acts on it. With `focusVisible: false`, it would still get a ring when a dialog gives the focus back.
+  main.style.outline = 'none';
+  main.focus({ preventScroll: true });
 }

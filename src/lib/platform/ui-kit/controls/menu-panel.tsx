@@ -26,6 +26,10 @@ export function MenuPanel({ width, onClose, className, children }: MenuPanelProp
       if (panel?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus();
     };
   }, [menu]);
+  // No dependency array: any render may have removed the item that had the focus.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) menu.current?.focus();
+  });
   return (
     <div
       {...roving}

@@ -10,6 +10,8 @@ export type ShellMenuItem =
 
 export interface ShellMenuAction {
   readonly kind?: 'action';
+  /** For items that come and go while the menu is open. */
+  readonly id?: string;
   readonly label: ReactNode;
   readonly icon?: ReactNode;
   readonly onSelect: () => void;
@@ -56,8 +58,7 @@ export function ShellDropdownMenu(props: ShellDropdownMenuProps): ReactNode {
           )}
         >
           {items.map((item, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: items have no id and are never reordered
-            <MenuEntry key={index} item={item} onClose={close} />
+            <MenuEntry key={('id' in item && item.id) || index} item={item} onClose={close} />
           ))}
         </MenuPanel>
       )}
