@@ -30,19 +30,22 @@ export class BuilderTranscript {
   readonly messages: UiMessage[] = [];
   tokenStats: TokenStats = EMPTY_TOKEN_STATS;
   readonly #openQuestions = new Map<string, (answers: AgentAnswers) => void>();
-  #stopped = Promise.withResolvers<undefined>();
+  /** Resolves when a newer prompt ends the running turn. */
+  #replaced = Promise.withResolvers<undefined>();
 
   /** Passes a turn's events through and stores its prompt and reply, unless a newer prompt ends the turn. */
   async *record(prompt: string, events: TurnEvents): AsyncGenerator<unknown> {
-    this.stopTurn();
-    const { promise: stopped } = this.#stopped;
-    const count = this.messages.push({ id: crypto.randomUUID(), role: 'user', text: prompt });
+    this.#openQuestions.clear();
+    this.#replaced.resolve(undefined);
+    this.#replaced = Promise.withResolvers();
+    const { promise: replaced } = this.#replaced;
+    this.messages.push({ id: crypto.randomUUID(), role: 'user', text: prompt });
     let blocks: readonly TranscriptBlock[] = [];
     const source = iterate(events);
     for (;;) {
-      const next = await Promise.race([source.next(), stopped]);
-      if (this.messages.length !== count) return;
-      if (!next || next.done) break;
+      const next = await Promise.race([source.next(), replaced]);
+      if (!next) return;
+      if (next.done) break;
       const event = next.value as RecordedEvent;
       if (event.type === 'result') this.tokenStats = addTokenStats(this.tokenStats, usageToStats(event.usage ?? {}));
       blocks = withEvent(blocks, event);
@@ -50,13 +53,6 @@ export class BuilderTranscript {
     }
     const text = finalTextOf(blocks);
     this.messages.push({ id: crypto.randomUUID(), role: 'assistant', text, blocks, tools: [], status: 'done' });
-  }
-
-  /** Keeps what the turn has replied so far. */
-  stopTurn(): void {
-    this.#openQuestions.clear();
-    this.#stopped.resolve(undefined);
-    this.#stopped = Promise.withResolvers();
   }
 
   waitForAnswers(questionId: string): Promise<AgentAnswers> {

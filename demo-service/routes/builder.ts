@@ -26,10 +26,6 @@ export const BUILDER_ROUTES: Routes = {
   'GET /api/build/token-usage': withOwnApp(
     ({ id }, { query: { sessionId = '' } }, service) => service.builderTranscript(id, sessionId).tokenStats,
   ),
-  'POST /api/apps/:appId/sessions/:sessionId/stop': withOwnApp(({ id }, { params: { sessionId = '' } }, service) => {
-    service.builderTranscript(id, sessionId).stopTurn();
-    return { ok: true };
-  }),
   'GET /api/apps/:appId/sessions': withOwnApp(({ builderSessions }) => ({ sessions: builderSessions })),
   'POST /api/apps/:appId/sessions': withOwnApp(({ builderSessions }) => {
     const session = { id: randomUUID(), name: null };

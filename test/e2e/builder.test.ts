@@ -107,7 +107,7 @@ test('a sentence becomes an app in its own window, despite reloads and a dropped
   await app.getByText('Buy stamps').waitFor();
 });
 
-test('a description outlives a failed opening, and a cancelled turn is over for the service too', async () => {
+test('a description outlives a failed opening, and a prompt after a cancelled turn is answered', async () => {
   const answers = callsTo('/api/build/invoke/answer').length;
   const spec = '/api/rarezaz/apps/books/spec';
   const meta = { id: 'books', name: 'Books', target: 'rarezaz' };
@@ -128,10 +128,11 @@ test('a description outlives a failed opening, and a cancelled turn is over for 
   await button('Cancel').click();
   await button('Send').waitFor();
   expect(await button('Submit').isDisabled()).toBe(true);
-  expect([...service.turns.values()].map(({ isLive }) => isLive)).toEqual([false, false]);
 
-  await page.reload();
-  await log.getByText('What should the app be called?').waitFor();
-  expect([await button('Submit').isDisabled(), await button('Send').count()]).toEqual([true, 1]);
-  expect(callsTo('/api/build/invoke/answer')).toHaveLength(answers);
+  await composer.fill('A list for my films');
+  await composer.press('Enter');
+  await log.getByText('Errands', { exact: true }).nth(1).click();
+  await button('Submit').nth(1).click();
+  await button('Use this').first().waitFor();
+  expect(callsTo('/api/build/invoke/answer')).toHaveLength(answers + 1);
 });

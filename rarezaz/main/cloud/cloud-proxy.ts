@@ -13,7 +13,6 @@ const RULES = [
   ['GET POST', '*/members'],
   ['PATCH DELETE', '*/members/*'],
   ['PUT', '*/members/settings'],
-  ['POST', '*/sessions/*/stop'],
   ['GET', '*/versions'],
   ['POST', '*/versions/*/branch'],
   ['GET', '*/versions/*/access'],

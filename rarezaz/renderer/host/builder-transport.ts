@@ -1,4 +1,3 @@
-import { writeApp } from '#platform/builder-ui/api/app-api.ts';
 import type { BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import { TransportError } from '#platform/runtime/transport/transport.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
@@ -9,7 +8,6 @@ export const builderTransport: BuilderTransport = {
   invoke: (req, options) => openBuilderStream({ kind: 'builder-invoke', req }, options?.signal),
   subscribe: (req, options) => openBuilderStream({ kind: 'builder-subscribe', req }, options?.signal),
   answerQuestion: async request => void (await invokeHost('builder.answer', request)),
-  stopTurn: ({ appId, sessionId }) => writeApp(appId, 'POST', `/sessions/${encodeURIComponent(sessionId)}/stop`),
   turnState: request => invokeHost('builder.turnState', request),
   tokenUsage: request => invokeHost('builder.tokenUsage', request),
   listSessions: appId => invokeHost('builder.sessions.list', { appId }),

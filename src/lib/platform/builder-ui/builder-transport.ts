@@ -12,8 +12,6 @@ export interface BuilderTransport {
   invoke(request: BuilderInvokeRequest, options?: StreamOptions): AsyncIterable<BuilderStreamItem>;
   subscribe(request: BuilderSubscribeRequest, options?: StreamOptions): AsyncIterable<BuilderStreamItem>;
   answerQuestion(request: BuilderAnswer): Promise<void>;
-  /** Never rejects: a service without this request goes on with the turn. */
-  stopTurn(request: BuilderSessionRef): Promise<unknown>;
   turnState(request: BuilderSessionRef): Promise<BuilderTurnState>;
   tokenUsage(request: BuilderSessionRef): Promise<TokenStats>;
   listSessions(appId: string): Promise<readonly BuilderSession[]>;

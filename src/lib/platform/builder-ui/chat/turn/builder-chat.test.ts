@@ -60,7 +60,6 @@ function openChat(service: Service, overrides: Partial<BuilderChatOptions> = {})
       return reply instanceof Error ? Promise.reject(reply) : reply;
     },
     answerQuestion: async () => {},
-    stopTurn: async () => calls.push(`${Date.now()} stop`),
     tokenUsage: async () => service.tokenUsage?.shift() ?? Promise.reject(offline),
   };
   const [onTurnEnd, notify] = [vi.fn(), vi.fn()];
@@ -174,7 +173,7 @@ describe('a turn', () => {
     await advance(100);
     chat.cancel();
     await runToEnd();
-    expect([calls, outcomes()]).toEqual([['0 invoke Build', '100 stop'], ['cancelled']]);
+    expect([calls, outcomes()]).toEqual([['0 invoke Build'], ['cancelled']]);
     expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
     expect(chat.getState()).toMatchObject({ pending: false, liveTurn: null });
   });

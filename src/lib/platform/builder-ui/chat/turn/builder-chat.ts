@@ -1,6 +1,5 @@
 // The Builder chat without its UI: the messages, one turn at a time, retries, token totals and notifications.
 import { createObservable, type Listener, type Observable } from '#base/observable.ts';
-import { withTimeout } from '#base/with-timeout.ts';
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
 import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import type { Failure } from '#platform/runtime/transport/failure.ts';
@@ -21,8 +20,6 @@ import {
 import { type TurnEnding, TurnRunner } from './turn-runner.ts';
 
 const AUTO_RETRY_SECONDS = 10;
-/** Cancel waits at most this long for the service to stop the turn. */
-const STOP_TIMEOUT_MS = 3000;
 
 export interface BuilderChatState {
   readonly items: readonly BuilderChatItem[];
@@ -217,11 +214,6 @@ export class BuilderChat {
     const { usage } = runner.state;
     const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
     const items = ending.kind === 'reconciled' ? ending.items : finalItems(ending, runner.state);
-    if (ending.kind === 'cancelled' && !this.#isClosed) {
-      this.#store.set({ items, liveTurn: null });
-      // Before the next prompt: the service knows a turn only by its session, and would stop the new one.
-      await withTimeout(STOP_TIMEOUT_MS, this.#options().transport.stopTurn(this.#session()), undefined);
-    }
     this.#turn = undefined;
     if (ending.kind === 'reconciled') this.#store.set({ unconfirmedPrompt: '' });
     // A refused retry, for example while signed out, says nothing about the lost turn: the next one must ask again.
