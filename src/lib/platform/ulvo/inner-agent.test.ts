@@ -172,7 +172,7 @@ test.each([
     [{ type: 'error', message: 'Too long', code: 'max_turns' }],
     { ok: false, error: 'Too long', errorCode: 'max_turns' },
   ],
-  [[], { ok: false, error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' }],
+  [[bind(1)], { ok: true, bindingUpdates: { '$.n': 1 } }],
 ])('the events %j end in %j', async (events, result) => {
   controlPlane.events = events;
   expect(await invoke()).toEqual({ finalText: '', ...result });

@@ -14,7 +14,7 @@ import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { AgentInvokeParams } from '../operations/agent-invoke.ts';
 import type { AgentFrame, ControlPlane, FrameStream } from '../operations/control-plane.ts';
 import type { AgentInvokeRequest } from '../runtime/transport/transport.ts';
-import { type AgentInvocationResult, STREAM_LOST } from '../runtime/turns/agent-turn.ts';
+import type { AgentInvocationResult } from '../runtime/turns/agent-turn.ts';
 import { type AvailableOperation, buildOperationDocs, resolveAgentAllowedOperationNames } from './agent-operations.ts';
 import { getUlvoSkillsForInvocation } from './skills.ts';
 import { buildInnerAgentSystemPrompt } from './system-prompt.ts';
@@ -147,14 +147,11 @@ function turnParams(
 async function followTurn(frames: FrameStream<AgentFrame>): Promise<AgentInvocationResult> {
   let bindingUpdates: AgentInvocationResult['bindingUpdates'];
   let failure: Pick<AgentInvocationResult, 'error' | 'errorCode'> | undefined;
-  let isDone = false;
   for await (const frame of frames) {
     const { type, updates, message, code } = recordOf(frame.event);
     if (type === 'binding') bindingUpdates = recordOf(updates);
     if (type === 'error') failure = { error: textOf(message), ...(textOf(code) && { errorCode: textOf(code) }) };
-    isDone = type === 'done';
-    if (isDone) break;
+    if (type === 'done') break;
   }
-  if (!isDone) failure ??= STREAM_LOST;
   return { ok: !failure, finalText: '', ...failure, ...(bindingUpdates && { bindingUpdates }) };
 }

@@ -26,7 +26,7 @@ export interface AgentInvocationResult {
 }
 
 /** The failure of a turn whose events stopped before "done" or "error". */
-export const STREAM_LOST = { error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
+const STREAM_LOST = { error: 'agent event stream lost before the turn ended', errorCode: 'agent_stream_lost' };
 
 interface TurnDeps {
   store: RuntimeStore;
