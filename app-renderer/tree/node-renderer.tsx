@@ -1,6 +1,6 @@
-import { memo, type ReactNode, useMemo } from 'react';
+import { memo, type ReactNode, useMemo, useRef } from 'react';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
-import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -9,11 +9,11 @@ import { useAppLocale } from '../context/app-locale.ts';
 import type { RendererTools } from '../context/component-props.ts';
 import { PageScopeContext, usePageScope } from '../context/page-scope.ts';
 import { dispatchIn, type RunActions, useRunActions } from '../context/use-action-dispatch.ts';
+import { trackUnloaded } from '../values/data-source.ts';
 import { findRenderer } from './component-registry.ts';
-import { LoadError } from './load-error.tsx';
 import { localizeNodeProps } from './localize-node.ts';
 import { NodeProbe } from './node-probe.tsx';
-import { dataNeeds, loadErrorIn, narrowContext, rendersTheSame } from './node-reads.ts';
+import { narrowContext, rendersTheSame } from './node-reads.ts';
 
 export interface PageRootRendererProps {
   readonly node: ComponentNode;
@@ -43,15 +43,11 @@ interface NodeRendererProps {
   readonly evalCtx: EvalContext;
 }
 
-/** Renders one node with the renderer of its type, unless `showIf` hides it or its data could not be loaded. */
+/** Renders one node with the renderer of its type, unless `showIf` hides it. */
 const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererProps): ReactNode {
   const { locale, defaultLocale, tagged, runActions } = usePageScope();
   const localized = useMemo(() => localizeNodeProps(node, locale, defaultLocale), [node, locale, defaultLocale]);
-  const { toDecide, toShow } = dataNeeds(node);
-  const undecided = loadErrorIn(toDecide, evalCtx);
-  if (undecided === undefined && node.showIf && !isShown(node.showIf, evalCtx)) return null;
-  const loadError = undecided ?? loadErrorIn(toShow, evalCtx);
-  if (loadError !== undefined) return <LoadError reason={loadError} />;
+  if (!useIsShown(node.showIf, evalCtx)) return null;
   const Renderer = findRenderer(node.type);
   if (!Renderer) return <span className="text-destructive text-sm">Unknown component: {node.type}</span>;
   const element = <Renderer node={localized} {...toolsIn(narrowContext(node, evalCtx), runActions)} />;
@@ -64,21 +60,13 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
   );
 }, canSkip);
 
-/**
- * False also while a collection that `showIf` has read is loading, since expressions take it for empty until then.
- * Queries have no value until then, which loading notes test.
- */
-function isShown(showIf: string, evalCtx: EvalContext): boolean {
-  const { collection } = evalCtx;
-  if (!(collection instanceof AccessorRecord)) return Boolean(evaluate(showIf, evalCtx));
-  let isLoading = false;
-  const read = (name: string) => {
-    const rows = collection.read(name);
-    isLoading ||= collection.isFetching?.(name) === true;
-    return rows;
-  };
-  const result = evaluate(showIf, { ...evalCtx, collection: new AccessorRecord(collection.names, read) });
-  return Boolean(result) && !isLoading;
+/** While a collection that `showIf` reads isn't loaded, the node stays as it is, at first hidden. */
+function useIsShown(showIf: string | undefined, evalCtx: EvalContext): boolean {
+  const wasShown = useRef(false);
+  const { tracked, isCertain } = trackUnloaded(evalCtx);
+  const result = !showIf || Boolean(evaluate(showIf, tracked));
+  if (isCertain()) wasShown.current = result;
+  return wasShown.current;
 }
 
 function canSkip(previous: NodeRendererProps, { node, evalCtx }: NodeRendererProps): boolean {

@@ -161,35 +161,46 @@ test('a hidden node fetches nothing', async () => {
   expect(fetched).toEqual(['rows']);
 });
 
-test('components whose data could not be loaded say so, and load it again', async () => {
+test('failed data leaves the page as written, and says why only in place of "No data"', async () => {
   offline = true;
-  const empty = { type: 'EmptyState', title: 'No rows', showIf: 'collection.rows.count == 0', children: [] };
-  const onClick: ActionList = [{ type: 'operation.call', operation: 'add' }];
-  const column = (children: ComponentNode[]) => ({ type: 'Column', children });
-  await show(
-    [
-      column([text('{{ collection.rows.count }} rows'), { type: 'Table', source: '{{ collection.rows }}' }, empty]),
-      column([text('{{ query.search }}'), text('hidden {{ collection.rows }}', { showIf: 'false' })]),
-      { type: 'Button', label: 'Add {{ collection.rows.count }}', onClick },
-      text('always'),
-    ],
-    { text: 'a' },
-  );
+  const field = { type: 'TextInput', label: 'Text', bindTo: 'text', placeholder: '{{ query.search }}' };
+  const children = [
+    field,
+    text('{{ query.search ?? state.last }}'),
+    text('No result', { showIf: '!query.search' }),
+    text('No rows', { showIf: 'collection.rows.count() == 0' }),
+    { type: 'Table', source: '{{ query.search.rows ?? [] }}' },
+    { type: 'List', source: '{{ collection.rows }}', children: [text('{{ this.name }}')] },
+  ];
+  await show(children, { text: '', last: 'last' });
   const errors = stage.page.getByRole('alert');
-  // Neighbours share one message.
-  await expect.poll(() => errors.allInnerTexts()).toEqual(Array(2).fill("This couldn't be loaded: offline\nRetry"));
-  expect(await texts()).toEqual(['always']);
-  expect(await stage.page.getByText('No rows').count()).toBe(0);
-  await stage.setState('unrelated', 1);
-  expect(fetched).toEqual(['rows', 'a']);
+  await expect.poll(texts).toEqual(['last', 'No result']);
+  // The query's params aren't filled in yet.
+  await expect.poll(() => errors.allInnerTexts()).toEqual(["This couldn't be loaded: offline Retry"]);
+  expect(await stage.page.getByText('No data', { exact: true }).count()).toBe(1);
 
-  // A query is also fetched again for new params.
+  await stage.page.getByRole('textbox').fill('a');
+  await expect.poll(() => errors.count()).toBe(2);
+  expect(await stage.page.getByRole('textbox').inputValue()).toBe('a');
   offline = false;
-  await stage.setState('text', 'b');
-  await expect.poll(texts).toEqual(['found b', 'always']);
-  await errors.getByRole('button').click();
-  await expect.poll(texts).toEqual(['1 rows', 'found b', 'always']);
-  expect(await stage.page.getByRole('cell').allTextContents()).toContain('Ann');
+  await errors.first().getByRole('button').click();
+  await expect.poll(texts).toEqual(['found a', 'Ann']);
+});
+
+test('a field keeps its text when its condition starts to read a collection', async () => {
+  answers = Promise.withResolvers();
+  const showIf = '!state.text || collection.rows.count > 0';
+  const children = [{ type: 'RichTextEditor', label: 'Notes' }];
+  const total = { type: 'Stat', label: 'Total', value: '{{ query.search ?? state.total }}' };
+  await show([{ type: 'Section', showIf, children }, total], { total: 3 });
+  const preview = stage.page.getByRole('tab', { name: 'Preview' });
+  await preview.click();
+  await stage.setState('text', 'a');
+  expect(await preview.getAttribute('aria-selected')).toBe('true');
+  expect(await stage.page.locator('.kivo-stat-value').textContent()).toBe('3');
+  answers.resolve();
+  await expect.poll(() => stage.page.locator('.kivo-stat-value').textContent()).toBe('found a');
+  expect(await preview.getAttribute('aria-selected')).toBe('true');
 });
 
 test('components say that data is loading until it has arrived, also on a later search', async () => {

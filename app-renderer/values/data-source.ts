@@ -20,15 +20,32 @@ export function useStableList(source: string, evalCtx: EvalContext): readonly un
   return cache.current.stable;
 }
 
-/** Whether some of these reads are being fetched. With `first`, only those that have no earlier data to show. */
-export function isFetching(
-  reads: readonly ContextRead[],
-  { collection, query }: EvalContext,
-  { first = false } = {},
-): boolean {
-  return reads.some(({ name, member = '' }) => {
-    const data = name === 'collection' ? collection : name === 'query' && query;
-    if (!(data instanceof AccessorRecord && data.isFetching?.(member))) return false;
-    return !first || data.peek?.(member) === undefined;
-  });
+/** Whether some of these reads wait for their first result. */
+export const isLoading = (reads: readonly ContextRead[], evalCtx: EvalContext): boolean =>
+  reads.some(({ name, member = '' }) => accessorOf(name, evalCtx)?.isLoading?.(member));
+
+/** Why one of these reads has no data: a collection or a query could not be loaded. */
+export const loadErrorOf = (reads: readonly ContextRead[], evalCtx: EvalContext): string | undefined =>
+  reads.map(({ name, member = '' }) => accessorOf(name, evalCtx)?.errorOf?.(member)).find(error => error !== undefined);
+
+function accessorOf(name: ContextRead['name'], { collection, query }: EvalContext): AccessorRecord | undefined {
+  const data = name === 'collection' ? collection : name === 'query' && query;
+  return data instanceof AccessorRecord ? data : undefined;
+}
+
+/**
+ * Expressions take a collection for empty until it is loaded. With the returned context, `isCertain` tells whether they
+ * have read only loaded ones.
+ */
+export function trackUnloaded(evalCtx: EvalContext): { tracked: EvalContext; isCertain: () => boolean } {
+  const { collection } = evalCtx;
+  const peek = collection instanceof AccessorRecord && collection.peek;
+  if (!peek) return { tracked: evalCtx, isCertain: () => true };
+  let certain = true;
+  const read = (name: string) => {
+    certain &&= peek(name) !== undefined;
+    return collection.read(name);
+  };
+  const tracked = { ...evalCtx, collection: new AccessorRecord(collection.names, read) };
+  return { tracked, isCertain: () => certain };
 }

@@ -1,8 +1,11 @@
 import { type ReactNode, useContext } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
-import { isFetching } from '#app-renderer/values/data-source.ts';
+import { isLoading, trackUnloaded } from '#app-renderer/values/data-source.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { contextReadsOf } from '#platform/dsl/expression/references.ts';
+import { interpolate as interpolateIn } from '#platform/dsl/expression/templates.ts';
+import { toDisplayText } from '#platform/dsl/expression/values.ts';
 
 /** `h-full` matches the height of its neighbours. */
 const BOX = 'h-full rounded-lg border border-border bg-background p-4';
@@ -15,7 +18,7 @@ export function StatComponent({ node, evalCtx, dispatch, interpolate }: Componen
   const inCard = useContext(InCardContext);
   const { label, value, hint, size, onClick } = node;
   const valueClass = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
-  const text = isFetching(contextReadsOf(value), evalCtx, { first: true }) ? '…' : interpolate(value);
+  const text = loadedText(value, evalCtx);
   const fitClass = text.length <= MAX_SHRINKING_LENGTH ? SHRINK_TO_FIT : '';
   const content = (
     <>
@@ -42,4 +45,11 @@ export function StatComponent({ node, evalCtx, dispatch, interpolate }: Componen
       {content}
     </button>
   );
+}
+
+/** An ellipsis stands for a text that needs data which isn't loaded yet. */
+function loadedText(template: string, evalCtx: EvalContext): string {
+  const { tracked, isCertain } = trackUnloaded(evalCtx);
+  const text = toDisplayText(interpolateIn(template, tracked));
+  return isCertain() && (text || !isLoading(contextReadsOf(template), evalCtx)) ? text : '…';
 }

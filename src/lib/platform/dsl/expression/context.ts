@@ -35,19 +35,19 @@ export class AccessorRecord {
   readonly peek: AccessorRecord['read'] | undefined;
   /** Why a field has no value: it could not be loaded. */
   readonly errorOf: ((name: string) => string | undefined) | undefined;
-  /** Whether a field is being fetched. */
-  readonly isFetching: ((name: string) => boolean) | undefined;
+  /** Whether a field is waiting for its first result, or a query for the first one for its current params. */
+  readonly isLoading: ((name: string) => boolean) | undefined;
 
   constructor(
     names: Iterable<string>,
     read: (name: string) => unknown,
-    { peek, errorOf, isFetching }: Partial<Pick<AccessorRecord, 'peek' | 'errorOf' | 'isFetching'>> = {},
+    { peek, errorOf, isLoading }: Partial<Pick<AccessorRecord, 'peek' | 'errorOf' | 'isLoading'>> = {},
   ) {
     this.names = names;
     this.read = read;
     this.peek = peek;
     this.errorOf = errorOf;
-    this.isFetching = isFetching;
+    this.isLoading = isLoading;
   }
 
   toJSON(): Record<string, unknown> {

@@ -59,33 +59,40 @@ test('an invalidation during a load causes exactly one more load', async () => {
   expect(fetches).toHaveLength(2);
 });
 
-test('what could not be loaded is loaded again on demand, not by reads', async () => {
+test('what could not be loaded is absent until it is loaded again, collections also by later reads', async () => {
   const warn = warnings();
   const { fetches, store, qm, collections, rows, read, settle } = session({
     found: { operation: 'search' },
+    unfilled: { operation: 'parse' },
     good: { operation: 'g' },
   });
   const errors = () => {
     const { query } = qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams: () => ({}) });
-    return [collections().errorOf?.('todos'), query.errorOf?.('found'), query.errorOf?.('good')];
+    return [collections().errorOf?.('todos'), ...['found', 'unfilled', 'good'].map(name => query.errorOf?.(name))];
   };
-  const readAll = () => [rows('todos'), read('found'), read('good')];
+  const readAll = () => [rows('todos'), read('found'), read('unfilled', { file: undefined }), read('good')];
   readAll();
-  expect(errors()).toEqual([undefined, undefined, undefined]);
+  expect(errors()).toEqual(Array(4).fill(undefined));
   const failure = new Error('HTTP 500', { cause: new Error('offline') });
   for (const { what, fail, answer } of fetches.splice(0)) what === 'g' ? answer('G') : fail(failure);
   await settle();
-  expect(errors()).toEqual(['offline', 'offline', undefined]);
+  expect(errors()).toEqual(['offline', 'offline', undefined, undefined]);
   expect(warn).toHaveBeenCalledWith("[kivo] query 'todos' fetch failed:", 'HTTP 500');
 
-  expect(readAll()).toEqual([undefined, undefined, 'G']);
+  expect(readAll()).toEqual([undefined, undefined, undefined, 'G']);
   expect(fetches).toEqual([]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(readAll()).toEqual([undefined, undefined, undefined, 'G']);
+  expect(fetches.map(({ what }) => what)).toEqual(['todos']);
+  fetches.splice(0)[0]?.fail(failure);
+  await settle();
+
   let done = false;
   void qm.reloadFailed().then(() => (done = true));
   for (const { answer } of fetches) answer(['x']);
   await settle();
   expect(fetches.map(({ what }) => what)).toEqual(['todos', 'search']);
-  expect([done, errors(), readAll()]).toEqual([true, [undefined, undefined, undefined], [['x'], ['x'], 'G']]);
+  expect([done, errors(), readAll()]).toEqual([true, Array(4).fill(undefined), [['x'], ['x'], undefined, 'G']]);
   warn.mockRestore();
 });
 
@@ -112,6 +119,24 @@ test('changing params are debounced, and the old result stays readable', async (
   await vi.advanceTimersByTimeAsync(50);
   expect(fetches.map(({ params }) => params)).toEqual([{ q: 'a' }, { q: 'c' }]);
   expect(store.getState().opQueries.found).toMatchObject({ data: 'A', loading: true });
+});
+
+test('only the first fetch for the current params counts as loading', async () => {
+  const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
+  const { query } = qm.buildQueryAccessors({ opQueries: {}, resolveParams: () => ({}) });
+  const loading: unknown[] = [];
+  const note = () => loading.push(query.isLoading?.('found'));
+  note();
+  read('found', { q: 'a' });
+  note();
+  fetches[0]?.answer([]);
+  await settle();
+  note();
+  qm.invalidateAll();
+  note();
+  read('found', { q: 'b' });
+  note();
+  expect(loading).toEqual([false, true, false, false, true]);
 });
 
 test('a late response for earlier params is ignored', async () => {

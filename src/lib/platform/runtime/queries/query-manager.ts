@@ -12,8 +12,7 @@ export type ResolveParams = (query: QuerySpec) => Params;
 
 /**
  * Fetches a session's collections and declared queries when an expression first reads them, and keeps them fresh. A
- * read is synchronous and never throws: it returns the cached value, and the store update re-renders the page. Reads
- * don't repeat a failed fetch.
+ * read is synchronous and never throws: it returns the cached value, and the store update re-renders the page.
  */
 export interface QueryManager {
   ensureCollection(name: string): void;
@@ -52,6 +51,9 @@ export interface QueryManagerOptions {
 
 export const QUERY_PARAM_DEBOUNCE_MS = 250;
 
+/** Reads try a collection that could not be loaded again, but not more often than this. */
+const COLLECTION_RETRY_MS = 5000;
+
 const NO_ROWS: readonly unknown[] = [];
 
 /** A declared query and its fetch state. */
@@ -65,8 +67,10 @@ interface DeclaredQuery {
   timer?: ReturnType<typeof setTimeout>;
   pendingKey?: string | undefined;
   inflightKey?: string | undefined;
-  /** Why the last fetch failed. */
-  problem?: string;
+  /** The params of the last result or failure. */
+  settledKey?: string;
+  /** Why the last fetch failed. Undefined if its params weren't filled in yet. */
+  problem?: string | undefined;
 }
 
 export function createQueryManager(store: RuntimeStore, options: QueryManagerOptions): QueryManager {
@@ -78,7 +82,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   const collections = new Set<string>();
   const loads = new Map<string, { outdated: boolean; ended: Promise<void> }>();
   const hasRows = (name: string) => Object.hasOwn(store.getState().queryData, name);
-  const hasFailed = (name: string) => Object.hasOwn(store.getState().collectionErrors, name);
+  const failedAt = new Map<string, number>();
 
   function loadCollection(name: string, purpose: string): Promise<void> {
     const running = loads.get(name);
@@ -97,7 +101,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
           if (rows !== current) setQueryData(name, rows);
         } catch (error) {
           console.warn(`[kivo] ${purpose} failed:`, failureOf(error).message);
-          if (!hasRows(name)) store.getState().setCollectionError(name, reasonOf(error));
+          failedAt.set(name, Date.now());
+          if (!hasRows(name)) store.getState().setCollectionError(name, failureOf(causeOf(error)).message);
         }
       } while (load.outdated);
       loads.delete(name);
@@ -107,7 +112,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
 
   function ensureCollection(name: string): void {
     collections.add(name);
-    if (!hasRows(name) && !hasFailed(name)) void loadCollection(name, `query '${name}' fetch`);
+    if (hasRows(name) || Date.now() - (failedAt.get(name) ?? 0) < COLLECTION_RETRY_MS) return;
+    void loadCollection(name, `query '${name}' fetch`);
   }
 
   const queries = new Map<string, DeclaredQuery>(
@@ -135,11 +141,12 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       const fetched = await fetchResult(spec.operation, params);
       outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
-      query.problem = reasonOf(error);
+      query.problem = problemOf(error, params);
       outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
     query.inflightKey = undefined;
+    query.settledKey = key;
     publish({ ...outcome, loading: false, paramsKey: key });
     if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
   }
@@ -181,7 +188,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     async reloadFailed() {
       const { collectionErrors, opQueries } = store.getState();
       const names = Object.keys(collectionErrors);
-      const failedQueries = [...queries.values()].filter(({ name }) => isMissing(ownField(opQueries, name)));
+      const failedQueries = [...queries.values()].filter(query => errorOfQuery(query, opQueries) !== undefined);
       await Promise.all([
         ...names.map(name => loadCollection(name, `query '${name}' fetch`)),
         ...failedQueries.map(query => fetchQuery(query)),
@@ -196,8 +203,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
         // Without a value, no expression takes a failed load for an empty collection.
         return peek(name) ?? (errorOf(name) === undefined ? NO_ROWS : undefined);
       };
-      const isFetching = (name: string) => loads.has(name) && peek(name) === undefined;
-      return new AccessorRecord(collectionNames, read, { peek, errorOf, isFetching });
+      const isLoading = (name: string) => loads.has(name) && peek(name) === undefined;
+      return new AccessorRecord(collectionNames, read, { peek, errorOf, isLoading });
     },
 
     buildQueryAccessors({ opQueries, resolveParams }) {
@@ -209,16 +216,17 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
         ensureQuery(query, resolveParams(query.spec));
         return read(entryOf(name));
       };
-      const errorOf = (name: string) => (isMissing(entryOf(name)) ? queries.get(name)?.problem : undefined);
       const toState = (entry?: OpQueryEntry) => ({ loading: entry?.loading ?? true, error: entry?.error ?? null });
       return {
         query: new AccessorRecord(
           names,
           reader(entry => entry?.data),
           {
-            peek: name => entryOf(name)?.data,
-            errorOf,
-            isFetching: name => queries.get(name)?.inflightKey !== undefined,
+            errorOf: name => errorOfQuery(queries.get(name), opQueries),
+            isLoading(name) {
+              const query = queries.get(name);
+              return query?.settledKey !== query?.last?.key;
+            },
           },
         ),
         queryState: new AccessorRecord(names, reader(toState)),
@@ -242,11 +250,20 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   };
 }
 
-/** Whether a query has failed and has no earlier result. */
-const isMissing = (entry: OpQueryEntry | undefined): boolean => entry?.data === undefined && Boolean(entry?.error);
+/** Why a query has no result. */
+function errorOfQuery(query: DeclaredQuery | undefined, opQueries: RuntimeFields['opQueries']): string | undefined {
+  const entry = query && ownField(opQueries, query.name);
+  return entry?.error && entry.data === undefined ? query?.problem : undefined;
+}
 
-/** The message for the user: the transport's own, without the name of the operation. */
-const reasonOf = (error: unknown): string => failureOf((Error.isError(error) && error.cause) || error).message;
+function problemOf(error: unknown, params: Params): string | undefined {
+  const { code, message } = failureOf(causeOf(error));
+  const isFilledIn = code !== 'invalid_params' && Object.values(params).every(value => (value ?? '') !== '');
+  return isFilledIn ? message : undefined;
+}
+
+/** The transport's own error, whose message doesn't name the operation. */
+const causeOf = (error: unknown): unknown => (Error.isError(error) && error.cause) || error;
 
 /** A cache key that doesn't depend on the order of fields. */
 export function stableParamsKey(params: unknown): string {

@@ -17,6 +17,8 @@ export type RuntimeRecord = RuntimeFields & RuntimeOperations;
 export interface RuntimeFields {
   /** The session state: what expressions read as `state`, and what is saved. */
   readonly state: SessionState;
+  /** The session state when the page opened. */
+  readonly initialState: SessionState;
   /** Each collection's rows as last fetched. */
   readonly queryData: Readonly<Record<string, readonly unknown[]>>;
   /** Why collections that have no rows here could not be loaded. */
@@ -142,6 +144,7 @@ export function createRuntimeStore(
   const running = new Set<Action>();
   const fields: RuntimeFields = {
     state: init.state ?? {},
+    initialState: init.state ?? {},
     queryData: {},
     collectionErrors: {},
     opQueries: {},

@@ -3,20 +3,14 @@ import { useTranslations } from 'use-intl';
 import { useQueryManager } from '#platform/runtime/react/runtime-hooks.ts';
 import { useBusy } from '../context/use-busy.ts';
 
-/** Neighbours fail for the same reason, and one button loads everything again, so only the first is shown. */
-const ONLY_FIRST = '[:has(>.kivo-load-error)+*>&]:hidden [.kivo-load-error+&]:hidden';
-
-/** Stands for a component whose data could not be loaded. */
+/** Says why data could not be loaded, with a button that loads it again. */
 export function LoadError({ reason }: { readonly reason: string }): ReactNode {
   const t = useTranslations('runtime.loadError');
   const queryManager = useQueryManager();
   const [busy, run] = useBusy();
   return (
-    <div
-      role="alert"
-      className={`kivo-load-error flex flex-wrap items-baseline gap-x-3 gap-y-1 text-destructive-text text-sm ${ONLY_FIRST}`}
-    >
-      <span>{t('message', { reason })}</span>
+    <span role="alert" className="text-destructive-text">
+      {t('message', { reason })}{' '}
       <button
         type="button"
         aria-disabled={busy || undefined}
@@ -25,6 +19,6 @@ export function LoadError({ reason }: { readonly reason: string }): ReactNode {
       >
         {t('retry')}
       </button>
-    </div>
+    </span>
   );
 }
