@@ -5,7 +5,7 @@ import { readList } from '#app-renderer/values/data-source.ts';
 import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-items.tsx';
 import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
-import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { leavesPlace, renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
@@ -30,13 +30,18 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
       </NoDataText>
     );
   }
-  const shown = withoutHidden(items, node, evalCtx);
-  const { list, style, item, fillsItem, rowSize } = layoutOf(node);
-  const block = { className: fillsItem && node.children.length === 1 ? 'grow' : '' };
+  const { list, style, item, isRow, rowSize } = layoutOf(node);
+  const keepsPlaces = isRow && node.children.some(leavesPlace);
+  const shown = keepsPlaces ? items : withoutHidden(items, node, evalCtx);
+  const block = { className: isRow && node.children.length === 1 ? 'grow' : '' };
   const renderItem = ({ key, value }: ListItem, position?: SetPosition) => {
     const itemCtx = { ...evalCtx, this: value };
     return (
-      <li key={key} {...position} className={`kivo-list-item not-has-[>:not(:empty)]:hidden ${item}`}>
+      <li
+        key={key}
+        {...position}
+        className={`kivo-list-item ${keepsPlaces ? '' : 'not-has-[>:not(:empty)]:hidden'} ${item}`}
+      >
         {renderChildren(
           node.children,
           child => renderChild(child, itemCtx),
@@ -79,8 +84,8 @@ interface ListLayout {
   readonly list: string;
   readonly item: string;
   readonly style?: CSSProperties;
-  /** Whether a single child stretches to the height of its row. */
-  readonly fillsItem?: boolean;
+  /** Whether items lie side by side. Then hidden ones keep their place, and a single child gets its row's height. */
+  readonly isRow?: boolean;
   readonly rowSize?: number;
 }
 
@@ -109,7 +114,7 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
         '--rail-item': `calc((100% - ${visible} * var(--rail-gap)) / ${visible + 0.25})`,
       } as CSSProperties,
       item: 'flex w-3/4 shrink-0 snap-start flex-col @md:w-[45%] @2xl:w-(--rail-item)',
-      fillsItem: true,
+      isRow: true,
     };
   }
   if (layout === 'masonry') {
@@ -123,7 +128,7 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
     const { className, style } = gridColumnsStyle(columns);
     // Three columns collapse to two, and only six items fill whole rows of both.
     const rowSize = columns === 3 ? 6 : columns;
-    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', fillsItem: true, rowSize };
+    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', isRow: true, rowSize };
   }
   return { list: `kivo-list-stack flex flex-col ${gapClass}`, item: '' };
 }

@@ -5,7 +5,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { useUiState } from '#app-renderer/context/ui-state.ts';
 import { HostInspectorPanel, HostToolbarStrip } from '#app-renderer/host/host-chrome.tsx';
 import { DRAG_REGION_STYLE } from '#app-renderer/widgets/drag-region.ts';
-import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { isOverlay, renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { isBehaviorNode } from '#platform/dsl/components/catalog.ts';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
@@ -23,8 +23,6 @@ const FLUSH_CONTENT_TYPES: ReadonlySet<string> = new Set([
   'RichTextEditor',
   'ChatPanel',
 ]);
-
-const isOverlay = ({ type }: ComponentNode): boolean => type === 'Modal' || type === 'CommandPalette';
 
 function isFlushContent(children: readonly ComponentNode[]): boolean {
   const inFlow = children.filter(child => !isBehaviorNode(child) && !isOverlay(child));

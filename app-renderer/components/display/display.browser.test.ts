@@ -88,7 +88,7 @@ test('a List renders its children for each item, also with duplicate ids', async
   expect(await root().textContent()).toBe('No items');
 });
 
-test('an item hidden by showIf leaves no gap in its List', async () => {
+test('an item hidden by showIf keeps its place in a List with columns, and leaves no gap in a stack', async () => {
   await stage.page.setViewportSize({ width: 1300, height: 800 });
   const child = { type: 'Text', content: '{{ this.value }}', showIf: 'this.value != "hidden"' };
   const items = ['a', 'hidden', 'hidden', 'b'];
@@ -100,7 +100,7 @@ test('an item hidden by showIf leaves no gap in its List', async () => {
       );
   for (const [columns, distance] of [
     [1, 36],
-    [2, 0],
+    [2, 36],
   ]) {
     await stage.showNodes([{ type: 'List', source: '{{ state.items }}', columns, children: [child] }], { items });
     expect(await tops()).toBe(distance);

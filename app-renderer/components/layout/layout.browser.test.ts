@@ -55,7 +55,23 @@ test.each([
   expect(new Set(places.map(([x]) => x)).size).toBe(expected);
 });
 
-test('a hidden child leaves no gap', async () => {
+test('a hidden child keeps its place in grids and rows, unlike a closed Modal', async () => {
+  await stage.page.setViewportSize({ width: 1000, height: 600 });
+  const closed = { type: 'Modal', open: 'false', showIf: 'true', children: [] };
+  const children = [text('a'), closed, text('b', { showIf: 'state.b' }), text('c')];
+  await stage.showNodes([
+    { type: 'Grid', columns: 4, children },
+    { type: 'Row', children },
+    { type: 'Row', fit: 'content', justify: 'between', children: [text('b', { showIf: 'state.b' }), text('c')] },
+  ]);
+  const lefts = (all: [number, ...unknown[]][]) => all.map(([x]) => x);
+  const hidden = lefts(await boxes('p'));
+  await stage.setState('b', true);
+  const shown = lefts(await boxes('p'));
+  expect(hidden).toEqual([shown[0], shown[2], shown[3], shown[5], shown[7]]);
+});
+
+test('a hidden child leaves no gap in a stack', async () => {
   await stage.showNodes([text('a'), text('b', { showIf: 'false' }), text('c')]);
   const [a, c] = await boxes('p');
   expect(c && a && c[1] - a[1] - a[3]).toBe(24);

@@ -12,12 +12,13 @@ export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'
   const weightedBlock = (index: number) => ({
     className: 'min-w-[min(200px,100%)] basis-0',
     style: { flexGrow: weights?.[index] ?? 1 },
+    keepsPlace: true,
   });
   const hook = children.every(child => child.type === 'Button' || isBehaviorNode(child)) ? 'kivo-row--buttons' : '';
   return (
     <div className={`${hook} flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
       {renderChildren(children, renderChild, (_, index) =>
-        fit === 'content' ? { className: 'max-w-full' } : weightedBlock(index),
+        fit === 'content' ? { className: 'max-w-full', keepsPlace: true } : weightedBlock(index),
       )}
     </div>
   );
