@@ -13,7 +13,11 @@ const FORMATS: Readonly<Record<FieldFormat, (value: unknown) => unknown>> = {
 
 /** Formats a record's field for display. */
 export const formatFieldValue = (value: unknown, format: FieldFormat = 'text'): string =>
-  value === undefined || value === null || value === '' ? '—' : toDisplayText(FORMATS[format](value));
+  value === undefined || value === null || value === '' ? '—' : fieldText(FORMATS[format](value));
+
+/** The text of a record's field. 15 digits leave out the error of computed fractions, such as 10.360000000000001. */
+export const fieldText = (value: unknown): string =>
+  toDisplayText(typeof value === 'number' && !Number.isInteger(value) ? Number(value.toPrecision(15)) : value);
 
 function jsonText(value: unknown, fallback: string, indent?: number): string {
   try {

@@ -120,13 +120,19 @@ test('a NumberInput reads and shows the decimal separator of the page’s locale
   await browser.detach();
 });
 
-test('a Select without a matching value shows its placeholder or nothing', async () => {
+test('an unset Select shows its placeholder or first option, and choosing that one stores it', async () => {
   const select = { type: 'Select', bindTo: 'x', options };
   await stage.showNodes([select, { ...select, bindTo: 'gone' }, { ...select, placeholder: 'None' }], { gone: 'z' });
   const shown = await root()
     .locator('select')
     .evaluateAll((selects: HTMLSelectElement[]) => selects.map(each => each.selectedOptions[0]?.label));
-  expect(shown).toEqual(['', '', 'None']);
+  expect(shown).toEqual(['a', '', 'None']);
+  expect(await stage.state()).toEqual({ gone: 'z' });
+  // As a mouse does: the list is open on the first option.
+  await root().locator('select').first().press('Enter');
+  await stage.page.keyboard.press('a');
+  await stage.page.keyboard.press('Enter');
+  expect(await stage.state()).toEqual({ gone: 'z', x: 'a' });
 });
 
 test('an input without bindTo only runs onChange', async () => {

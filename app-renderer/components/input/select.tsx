@@ -10,6 +10,7 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   const options = useOptions(node, evalCtx);
   const placeholder = node.placeholder && interpolate(node.placeholder);
   const entries = node.placeholder ? [{ value: '', label: placeholder }, ...options] : options;
+  const unsetText = value === '' ? options[0]?.label : undefined;
   return (
     <Field {...props}>
       {naming => (
@@ -19,10 +20,11 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
           onChange={event => change(event.target.value)}
           className={`${INPUT_CLASS} pl-2`}
         >
-          {/* Without a match, a select would show its first option, which is not what is stored. */}
+          {/* Stands for a value that is no option. If the first option itself were selected, choosing it would not count as
+            a change, and it would not be stored. */}
           {entries.every(entry => entry.value !== value) && (
             <option value={value} hidden>
-              {placeholder}
+              {placeholder || unsetText}
             </option>
           )}
           {entries.map((entry, index) => (

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
 import { ACTIONS_CELL, cellPadding, FIXED_CELL, hasFixedColumns, SELECT_BOX, SELECT_CELL } from './cell-classes.ts';
@@ -67,14 +67,12 @@ function ColumnHeader({ node, header }: HeaderProps & { readonly node: TableNode
   const { column } = header;
   const { mark, aria } = SORT_STATES[column.getIsSorted() || 'none'];
   const fixed = hasFixedColumns(node);
-  const size = header.getSize();
   return (
     <th
       scope="col"
       aria-sort={aria}
       onClick={column.getToggleSortingHandler()}
-      // The last column takes the spare width, so that the others keep theirs and a grip stays under the pointer.
-      style={fixed ? { width: column.getIsLastColumn() ? undefined : size, minWidth: size } : undefined}
+      style={fixed ? fixedWidth(node, header) : undefined}
       className={`relative cursor-pointer select-none text-left font-medium text-muted-foreground hover:text-foreground ${cellPadding(node)} ${fixed ? FIXED_CELL : ''}`}
     >
       {/* For the keyboard. Its click bubbles to the cell. */}
@@ -90,6 +88,18 @@ function ColumnHeader({ node, header }: HeaderProps & { readonly node: TableNode
       {column.getCanResize() && <ResizeGrip header={header} />}
     </th>
   );
+}
+
+/**
+ * Columns without a width share what the others leave, so that the row actions stay in view. If all have one, the last
+ * takes the spare width, so that the others keep theirs and a grip stays under the pointer.
+ */
+function fixedWidth({ resizableColumns, columns = [] }: TableNode, header: TableHeader): CSSProperties {
+  const { column } = header;
+  const shares = columns.map(({ width }) => !resizableColumns && width === undefined);
+  if (shares[column.getIndex()]) return { minWidth: 72 };
+  const size = header.getSize();
+  return { width: column.getIsLastColumn() && !shares.includes(true) ? undefined : size, minWidth: size };
 }
 
 const RESIZE_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -16, ArrowRight: 16 };

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, memo, type ReactNode, type RefObject } from 'react';
 import { useTranslations } from 'use-intl';
 import { useRarezazTarget } from '#app-renderer/host/rarezaz-target.ts';
+import { fieldText } from '#app-renderer/values/format-field-value.ts';
 import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
 import { ownField } from '#base/records.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -43,13 +44,12 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
   const { rowTone, onRowClick, rowActions = [] } = node;
   const t = useTranslations('runtime.table');
   const isDesktopApp = useRarezazTarget() !== null;
-  const textOf = (field: string) => toDisplayText(ownField(row, field));
-  const tint = rowTone && TINTS[ownField(rowTone.map, textOf(rowTone.field)) ?? 'default'];
+  const tint = rowTone && TINTS[ownField(rowTone.map, toDisplayText(ownField(row, rowTone.field))) ?? 'default'];
   const background = selected ? 'bg-primary/10 hover:bg-primary/15' : (tint ?? 'hover:bg-muted/20');
   const fixed = hasFixedColumns(node);
   const cellClass = `${cellPadding(node)} ${fixed ? FIXED_CELL : ''}`;
 
-  const texts = columns.map(({ field }) => textOf(field));
+  const texts = columns.map(({ field }) => fieldText(ownField(row, field)));
   const click = () => handlers.current.click(row, rowId);
   const clickByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;

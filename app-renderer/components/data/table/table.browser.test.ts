@@ -32,6 +32,39 @@ test('columns come from the first row without its audit fields, and a dotted fie
   expect(await stage.page.locator('.kivo-page').textContent()).toBe('No data');
 });
 
+test('fractions are shown without their rounding error', async () => {
+  const record = { sum: 0.1 + 0.2, big: 12345678901234567000, text: '0.30000000000000004' };
+  await stage.showNodes(
+    [
+      { type: 'Table', source: '{{ state.rows }}' },
+      { type: 'KeyValue', source: '{{ state.rows.first() }}' },
+    ],
+    { rows: [record] },
+  );
+  const expected = ['0.3', '12345678901234567000', '0.30000000000000004'];
+  await expect.poll(() => stage.page.locator('td').allTextContents()).toEqual(expected);
+  expect(await stage.page.locator('dd').allTextContents()).toEqual(expected);
+});
+
+test('a default order may use a field without a column', async () => {
+  await showTable({ columns: [{ field: 'name' }], defaultSort: { field: 'price.net', dir: 'desc' } });
+  expect(await names()).toEqual(['Item 9', 'item 10', 'item 1']);
+});
+
+test('a column with a width leaves the row actions in view', async () => {
+  await stage.page.setViewportSize({ width: 900, height: 600 });
+  const fields = ['name', 'city', 'street', 'phone', 'status', 'amount'];
+  for (const wide of ['name', 'amount']) {
+    const columns = fields.map(field => ({ field, ...(field === wide && { width: 250 }) }));
+    await showTable({ columns, rowActions: [{ label: 'Edit', onClick: [] }] });
+    const right = (found: Element[]) => found.map(each => each.getBoundingClientRect().right);
+    const [edge] = await stage.page.locator('.kivo-table').evaluateAll(right);
+    const [action] = await stage.page.locator('.kivo-row-action').evaluateAll(right);
+    expect(action).toBeLessThan(edge as number);
+    expect(await stage.page.locator('th', { hasText: wide }).evaluate(({ clientWidth }) => clientWidth)).toBe(250);
+  }
+});
+
 test('headers sort by mouse and keyboard, and the order outlasts a change of rows', async () => {
   await showTable({ defaultSort: { field: 'price.net', dir: 'desc' } });
   expect(await names()).toEqual(['Item 9', 'item 10', 'item 1']);

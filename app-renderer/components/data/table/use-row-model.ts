@@ -53,12 +53,9 @@ export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel
   });
 
   const sorted = useMemo(() => {
-    const criteria = sorting.flatMap(({ id, desc }) => {
-      const column = columns.find((_, index) => columnId(columns, index) === id);
-      return column ? { field: column.field, descending: desc } : [];
-    });
+    const criteria = sorting.map(({ id, desc }) => ({ field: id.replace(/^\d+:/, ''), descending: desc }));
     return sortRows(items, criteria);
-  }, [items, columns, sorting]);
+  }, [items, sorting]);
 
   const [pageIndex, goToPage] = usePageIndex(items, sorting, pageSize);
   const pageRows = useMemo(
@@ -94,7 +91,7 @@ function useColumns(listed: TableNode['columns'], firstRow: object = {}): readon
 /** The sort order, which is reset whenever the default's field or direction changes. */
 function useSorting(defaultSort: TableNode['defaultSort']) {
   const initial: SortingState = defaultSort
-    ? [{ id: fieldId(defaultSort.field), desc: defaultSort.dir === 'desc' }]
+    ? [{ id: columnId(defaultSort.field), desc: defaultSort.dir === 'desc' }]
     : [];
   const [sorting, setSorting] = useState(initial);
   const [applied, setApplied] = useState(defaultSort);
@@ -105,18 +102,15 @@ function useSorting(defaultSort: TableNode['defaultSort']) {
   return [sorting, setSorting] as const;
 }
 
-/** Prefixed, since the library uses ids as keys of plain objects, and a field may be named "constructor". */
-const fieldId = (field: string): string => `field:${field}`;
-
-/** A document may list a field twice, but ids must be unique. */
-function columnId(columns: readonly TableColumn[], index: number): string {
-  const { field } = columns[index] as TableColumn;
-  return columns.findIndex(column => column.field === field) === index ? fieldId(field) : `repeat:${index}`;
-}
+/**
+ * Prefixed, since the library uses ids as keys of plain objects, and a field may be named "constructor". A document may
+ * list a field several times, but ids must be unique.
+ */
+const columnId = (field: string, earlier = 0): string => `${earlier}:${field}`;
 
 const defineColumns = (columns: readonly TableColumn[], firstRow: object = {}): ColumnDef<object>[] =>
   columns.map(({ field, label = field, width }, index) => ({
-    id: columnId(columns, index),
+    id: columnId(field, columns.slice(0, index).filter(column => column.field === field).length),
     header: label,
     // Not `accessorKey`, which would read a field with a dot as a path.
     accessorFn: row => ownField(row, field),
