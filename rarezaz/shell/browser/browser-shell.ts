@@ -23,7 +23,7 @@ import type {
   WindowOptions,
 } from '../desktop-shell.ts';
 import { openCredentialStore } from '../os/credential-store.ts';
-import { desktopId, openWithDesktop, registerHandlers, revealInFolder } from '../os/desktop-tools.ts';
+import { desktopId, openWithDesktop, registerHandlers, revealInFolder, startArguments } from '../os/desktop-tools.ts';
 import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
 import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
@@ -126,7 +126,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     this.startCommand = options.startCommand ?? [options.execPath];
     this.iconPath = options.icon;
     // Make paths absolute: they may be forwarded to a host with another working directory.
-    this.argv = (options.argv ?? process.argv.slice(2)).map(each => (existsSync(each) ? resolve(each) : each));
+    this.argv = (options.argv ?? startArguments()).map(each => (existsSync(each) ? resolve(each) : each));
     this.#urls = new HostUrls(options.pages);
     const busAddress = sessionBusAddress();
     const program = { ...options, desktopId: desktopId(options.appName) };

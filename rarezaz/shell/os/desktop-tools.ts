@@ -73,7 +73,7 @@ export async function registerHandlers(
     '[Desktop Entry]',
     'Type=Application',
     `Name=${appName}`,
-    `Exec=${program} %u`,
+    `Exec=env ${OPENED}=%u ${program}`,
     `Icon=${icon}`,
     'Categories=Utility;',
     'StartupWMClass=kivo-rarezaz',
@@ -90,6 +90,22 @@ export async function registerHandlers(
     console.warn(`[shell] could not register ${appName} with the desktop:`, errorMessage(error));
     return false;
   }
+}
+
+/**
+ * The variable in which the desktop passes a link or a file. Other local users can read command lines, and a sign-in link
+ * holds a token. Some openers ignore the variable and add an argument instead.
+ */
+const OPENED = 'KIVO_OPENED';
+
+/** The program's arguments, with what the desktop wants to open. Removes links from the process's command line. */
+export function startArguments(): string[] {
+  const { argv0, execArgv, argv, env } = process;
+  const isLink = (argument: string) => argument.includes('://');
+  if (argv.some(isLink)) process.title = [argv0, ...execArgv, ...argv.slice(1).filter(each => !isLink(each))].join(' ');
+  const { [OPENED]: opened } = env;
+  delete env[OPENED];
+  return [...argv.slice(2), ...(opened ? [opened] : [])];
 }
 
 /** Adds the type to the user's MIME database, unless it is there already: rebuilding the database is slow. */
