@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   openSync,
+  readFileSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -14,6 +15,7 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { browserProcesses } from '#test/support/host/browser-processes.ts';
@@ -108,6 +110,23 @@ test('a host starts while the browser of a killed one has yet to exit', async ()
   await vi.waitFor(() => statSync(join(profile, 'SingletonSocket')));
   await start().isOpen();
   expect(browserProcesses(folder)).not.toContain(leftover.pid);
+});
+
+test("the browser keeps no history, and forgets an earlier host's", async () => {
+  const profile = join(folder, 'user-data', 'browser', 'Default');
+  mkdirSync(profile, { recursive: true });
+  const history = new DatabaseSync(join(profile, 'History'));
+  history.exec("CREATE TABLE visited AS SELECT 'Secret title' AS title");
+  history.close();
+  writeFileSync(join(profile, 'Preferences'), '{"translate":{"enabled":true}}');
+  const { host, exit, isOpen } = start();
+  await isOpen();
+  host.kill('SIGTERM');
+  await exit;
+  const read = (name: string) => readFileSync(join(profile, name), 'utf8');
+  expect(read('History')).not.toContain('Secret title');
+  const settings = { history: { saving_disabled: true }, translate: { enabled: true } };
+  expect(JSON.parse(read('Preferences'))).toMatchObject(settings);
 });
 
 test('a stale browser lock from another hostname does not block startup', async () => {

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
 import { utf8Environment } from '../os/system.ts';
 import { OWN_ORIGIN } from './host-urls.ts';
@@ -76,8 +77,10 @@ function programArguments({ profile, isHeadless }: BrowserProgram): string[] {
   ];
 }
 
-/** Settings without a command-line flag. Written before the profile's first use. */
+/** Settings without a command-line flag. */
 const PREFERENCES = {
+  // It would hold the titles of documents that the user has deleted.
+  history: { saving_disabled: true },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -103,14 +106,30 @@ function takeOverProfile(profile: string): void {
   for (const name of ['SingletonLock', 'SingletonSocket']) rmSync(join(profile, name), { force: true });
 }
 
+/** Also for the profile of an earlier host, which has kept a history. */
+function writePreferences(profile: string): void {
+  const folder = join(profile, 'Default');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const names = readdirSync(folder);
+  const remove = (pattern: RegExp) => {
+    for (const name of names) if (pattern.test(name)) rmSync(join(folder, name), { recursive: true, maxRetries: 5 });
+  };
+  // The titles of the last run's windows. The host restores no windows.
+  remove(/^Sessions/);
+  const file = join(folder, 'Preferences');
+  const existing = names.includes('Preferences') ? parseJson(readFileSync(file, 'utf8')) : undefined;
+  if (fieldAt(existing, 'history', 'saving_disabled') === true) return;
+  remove(/^(History|Top Sites|Favicons)/);
+  writeFileSync(
+    file,
+    JSON.stringify({ ...PREFERENCES, ...(isPlainRecord(existing) && existing), history: PREFERENCES.history }),
+  );
+}
+
 /** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
 export function launchBrowser(program: BrowserProgram): ChildProcess {
   takeOverProfile(program.profile);
-  const file = join(program.profile, 'Default', 'Preferences');
-  if (!existsSync(file)) {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    writeFileSync(file, JSON.stringify(PREFERENCES));
-  }
+  writePreferences(program.profile);
   return spawn(program.path, ['--remote-debugging-pipe=cbor', '--no-startup-window', ...programArguments(program)], {
     env: utf8Environment(),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
