@@ -18,6 +18,8 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   if (window.top !== window) return;
   /** Lets the pointer cross other rows on its way into an open submenu. */
   const HOVER_DELAY_MS = 200;
+  /** How long after a menu has opened its opening click may end. */
+  const CLICK_MS = 500;
   const globals = globalThis as unknown as Record<string, unknown>;
   const styleSheet = (text: string): CSSStyleSheet => {
     const sheet = new CSSStyleSheet();
@@ -39,11 +41,14 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   let hoverTimer: number | undefined;
   const viewport = () => `${innerWidth}x${innerHeight}`;
   let openedIn = '';
+  /** Until then, a release over an entry ends the click that opened the menu, and chooses nothing. */
+  let openingUntil = 0;
 
   function open(first: MenuList): void {
     close();
     lists.push(first);
     openedIn = viewport();
+    openingUntil = performance.now() + CLICK_MS;
     // The bar moves along, since everything outside a modal dialog is inert.
     layer.append(first.element);
     layer.showModal();
@@ -129,7 +134,8 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
     if (!list || (list === bar && (index < 0 || index === list.activeIndex))) return close();
     if (lists.length === 0) open(list);
     // Between rows is the scrollbar.
-    if (index >= 0) expand(lists.indexOf(list), index);
+    const opened = index >= 0 && expand(lists.indexOf(list), index);
+    openingUntil = opened ? event.timeStamp + CLICK_MS : 0;
   });
   root.addEventListener('pointermove', event => {
     const { list, index = -1 } = hitTest(event) ?? {};
@@ -140,8 +146,9 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
     else hoverTimer = window.setTimeout(expand, HOVER_DELAY_MS, depth, index);
   });
   root.addEventListener('pointerup', event => {
+    if (event.timeStamp < openingUntil) return;
     const { list, index } = hitTest(event) ?? {};
-    // Only a highlighted entry: the release of the click that opened a context menu must not choose anything.
+    // After a slower click, only an entry that the pointer has moved to.
     const entry = index === list?.activeIndex ? list?.activeEntry : undefined;
     if (entry && !entry.submenu) close(entry);
   });

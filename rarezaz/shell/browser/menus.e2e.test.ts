@@ -60,10 +60,11 @@ async function openWindow(
       const [x = 0, y = 0] = quads[0] ?? [];
       return { role: node.role?.value, ...state(node), at: { x: x + 10, y: y + 10 } };
     });
-  const mouse = (type: string, at: object, button = 'left') =>
+  const mouse = (type: string, at: object, button = 'left', more: object = {}) =>
     session.send('Input.dispatchMouseEvent', {
       type,
       ...at,
+      ...more,
       button: type === 'mouseMoved' ? 'none' : button,
       clickCount: 1,
     });
@@ -73,7 +74,7 @@ async function openWindow(
   const press = (key: string, modifiers = 0) =>
     session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, modifiers });
   return {
-    ...{ window, session, chosen, item, run, find, clickAt, press },
+    ...{ window, session, chosen, item, run, find, mouse, clickAt, press },
     openMenus: async () => (await nodes()).filter(({ role }) => role?.value === 'menu').map(({ name }) => name?.value),
     focused: async () => (await nodes()).find(node => state(node).focused)?.name?.value,
     hover: async (label: string) => mouse('mouseMoved', (await find(label)).at),
@@ -163,6 +164,22 @@ test('the pointer opens, switches and dismisses menus, whose items have roles an
   await expect.poll(() => find('Share')).toMatchObject({ role: 'menuitemcheckbox', checked: 'false' });
   await clickAt({ x: 400, y: 300 });
   await expect.poll(openMenus).toEqual([]);
+});
+
+test('a drag from the bar chooses an item, but not the click that only opens the menu', async () => {
+  const { mouse, click, find, chosen } = await openWindow(item => [submenu('File', item('New'), item('Quit'))]);
+  async function dragToNew(seconds: number): Promise<void> {
+    const timestamp = Date.now() / 1000;
+    await mouse('mousePressed', (await find('File')).at, 'left', { timestamp });
+    const { at } = await find('New');
+    await mouse('mouseMoved', at);
+    await mouse('mouseReleased', at, 'left', { timestamp: timestamp + seconds });
+  }
+  await dragToNew(0.6);
+  await expect.poll(() => chosen).toEqual(['New']);
+  await dragToNew(0.4);
+  await click('Quit');
+  await expect.poll(() => chosen).toEqual(['New', 'Quit']);
 });
 
 test('an open menu stays open when it is replaced', async () => {
