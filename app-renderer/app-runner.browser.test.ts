@@ -109,6 +109,18 @@ test.each([
   await expect.poll(() => stage.page.textContent('#root')).toContain(expected);
 });
 
+test('a click dismisses a toast, which covers what is below', async () => {
+  const toast: ActionList = [{ type: 'ui.toast', message: 'Saved' }];
+  await stage.show({
+    pages: { home: { type: 'Page', children: [{ type: 'Button', label: 'Save', onClick: toast }] } },
+  });
+  await stopClock(stage.page);
+  await press('Save');
+  await stage.page.getByText('Saved').click();
+  await expect.poll(() => stage.page.getByText('Saved').count()).toBe(0);
+  await stage.page.clock.resume();
+});
+
 test('an app without pages shows a notice', async () => {
   await stage.show({ pages: {} });
   await expect.poll(() => stage.page.textContent('#root')).toBe('App has no pages.');
