@@ -46,6 +46,8 @@ export function StepperComponent(props: ComponentRendererProps<'Stepper'>): Reac
           {current + 1} / {steps.length}
         </span>
         <button
+          // Another button, so that a double click on "Next" doesn't finish.
+          key={isLast ? 'finish' : 'next'}
           type="button"
           disabled={!canNext}
           aria-disabled={completing || undefined}

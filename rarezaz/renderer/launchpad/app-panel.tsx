@@ -79,7 +79,7 @@ function MainButton({ row, busy, cloud, actions }: AppPanelProps): ReactNode {
   }[key];
   const isInstalling = busy && key === 'install';
   return (
-    <ShellButton variant="primary" size="xs" disabled={isInstalling} onClick={act}>
+    <ShellButton key={key} variant="primary" size="xs" disabled={isInstalling} onClick={act}>
       <Icon size={12} className={isInstalling ? 'motion-safe:animate-pulse' : ''} />
       {t(key)}
     </ShellButton>

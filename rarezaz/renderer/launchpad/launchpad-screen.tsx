@@ -42,7 +42,7 @@ export function LauncherScreen({ host, cloud, setCloud, setInstallResult, setRou
   const shown = rows.filter(FILTERS[filter]);
   const emptyKey = rows.length > 0 ? 'filterEmpty' : cloud.loggedIn ? 'cloudEmpty' : 'signInHint';
   return (
-    <div className="host-chrome flex min-h-0 flex-1 flex-col">
+    <div data-once="" className="host-chrome flex min-h-0 flex-1 flex-col">
       <TitleBar className="pl-[19px]">
         <LogoMark className="size-3.5 shrink-0 text-shell-muted" />
         <TitleBarCaption className="whitespace-nowrap">{PRODUCT_NAME}</TitleBarCaption>

@@ -77,8 +77,8 @@ describe('the list', () => {
       'sessions.list': sessions,
       'apps.installFromCloud': { ok: false, reason: 'offline', message: 'Offline' },
     });
-    await row('Notes').click();
-    await text('bbbbbbbb').click();
+    await row('Notes').dblclick();
+    await text('bbbbbbbb').dblclick();
     expect(await text('Resume').count()).toBe(4);
     expect(await requests('apps.openWindow')).toEqual([{ appId: 'Notes', sessionId: 'b'.repeat(12) }]);
     await answer({ 'sessions.list': [{ id: 'new', name: 'Just closed', createdAt: '2026-01-01' }, ...sessions] });

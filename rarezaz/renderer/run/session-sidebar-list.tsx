@@ -18,6 +18,7 @@ export function SessionSidebarList(props: SessionPickerProps): ReactNode {
           type="button"
           title={t('newSession')}
           aria-label={t('newSession')}
+          data-once=""
           onClick={create}
           className="grid size-[20px] place-items-center rounded-[5px] text-muted-foreground hover:bg-muted hover:text-foreground"
         >

@@ -15,6 +15,8 @@ import {
   useRuntime,
   useRuntimeStore,
 } from '#platform/runtime/react/runtime-hooks.ts';
+import { guardDoubleClicks } from '#rarezaz/renderer/double-clicks.ts';
+import { hideWindowSwitches } from '#rarezaz/renderer/window-switches.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
 export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -30,6 +32,10 @@ interface OverriddenProps {
   readonly node: ComponentNode;
   readonly runtime: Partial<Pick<RuntimeInfo, 'readOnly' | 'sessionId'>>;
 }
+
+// As in a host window.
+guardDoubleClicks();
+hideWindowSwitches();
 
 const sessions = new Map<string, SessionRuntime>();
 const cache = {

@@ -64,10 +64,10 @@ function MemberButtons({ member, actions }: Pick<MemberRowProps, 'member' | 'act
   if (member.status === 'requested') {
     return (
       <>
-        <ShellButton size="sm" variant="primary" onClick={activate}>
+        <ShellButton key="approve" size="sm" variant="primary" onClick={activate}>
           {t('approve')}
         </ShellButton>
-        <ShellButton size="sm" variant="ghost" onClick={declineMember}>
+        <ShellButton key="decline" size="sm" variant="ghost" onClick={declineMember}>
           {t('decline')}
         </ShellButton>
       </>
@@ -76,7 +76,7 @@ function MemberButtons({ member, actions }: Pick<MemberRowProps, 'member' | 'act
   const isDisabled = member.status === 'disabled';
   return (
     <>
-      <ShellButton size="sm" onClick={isDisabled ? activate : disable}>
+      <ShellButton key={isDisabled ? 'enable' : 'disable'} size="sm" onClick={isDisabled ? activate : disable}>
         {t(isDisabled ? 'enable' : 'disable')}
       </ShellButton>
       <ShellButton size="sm" variant="danger" onClick={removeMember}>

@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { setState } from '#test/documents/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+const button = (label: string, props: object = {}) => ({ type: 'Button', label, ...props });
+const count = setState('count', '{{ state.count + 1 }}');
+
+test.each<[string, ComponentNode[], string, object]>([
+  ['repeats what the same button does', [button('+1', { onClick: count })], '+1', { count: 2 }],
+  ['ticks and unticks by the label', [{ type: 'Checkbox', label: 'Done', bindTo: 'done' }], 'Done', { done: false }],
+  [
+    'deletes one row',
+    [
+      {
+        type: 'Table',
+        source: '{{ state.rows }}',
+        columns: [{ field: 'id' }],
+        rowActions: [
+          {
+            label: 'Delete {{ this.id }}',
+            onClick: [
+              { type: 'assign', target: '$.gone', value: '{{ this.id }}' },
+              ...setState('rows', '{{ state.rows.filter(this.id != $.gone) }}'),
+            ],
+          },
+        ],
+      },
+    ],
+    'Delete a',
+    { rows: [{ id: 'b' }, { id: 'c' }] },
+  ],
+  [
+    'leaves open the dialog that it opens',
+    [
+      button('Open', { onClick: setState('open', true) }),
+      { type: 'Modal', open: 'state.open', onClose: setState('open', false), children: [] },
+    ],
+    'Open',
+    { open: true },
+  ],
+  [
+    'does not finish with "Next"',
+    [
+      {
+        type: 'Stepper',
+        steps: ['One', 'Two'].map(label => ({ label, children: [] })),
+        onComplete: setState('count', 9),
+      },
+    ],
+    'Next',
+    { count: 0 },
+  ],
+])('a double click %s', async (_title, nodes, label, expected) => {
+  await stage.showNodes(nodes, { count: 0, rows: ['a', 'b', 'c'].map(id => ({ id })) });
+  const control = stage.page.getByText(label, { exact: true });
+  const { x, y, width, height } = (await control.boundingBox()) ?? expect.fail();
+  // Not `control.dblclick()`, which would wait for the same element.
+  await stage.page.mouse.dblclick(x + width / 2, y + height / 2);
+  expect(await stage.state()).toMatchObject(expected);
+});
