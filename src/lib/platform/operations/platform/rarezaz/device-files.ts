@@ -18,8 +18,8 @@ type FileMethods = Pick<RarezazHost, 'isPicked' | 'grant' | 'revokeAll' | 'readF
 export class DeviceFiles implements FileMethods {
   readonly #granted = new Map<string, Set<string>>();
 
-  isPicked(appId: string, path: string): boolean {
-    return pickedCovers(this.#granted.get(appId) ?? [], path, sep);
+  isPicked(appId: string, path: string, home: string): boolean {
+    return pickedCovers(this.#granted.get(appId) ?? [], path, sep, home);
   }
 
   /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { checkFsScope, normalizeFsPath, type Separator } from './rarezaz-fs-scope.ts';
+import { checkFsScope, normalizeFsPath, pickedCovers, type Separator } from './rarezaz-fs-scope.ts';
 
 test.each<[Separator, string, string | null]>([
   ['/', ' /a//b/./c/../d/ ', '/a/b/d'],
@@ -39,4 +39,17 @@ test('a path needs a declared scope that covers it, the narrowest first', () => 
   expect(check('x', 'home')).toBe('relative');
   const withoutDocuments = { roots: { ...roots, documents: '/home/ada/' }, privatePaths: [], isPicked };
   expect(checkFsScope('/home/ada/.ssh/id', ['documents'], withoutDocuments)).toMatchObject({ ok: false });
+});
+
+test.each<[granted: string[], path: string, isCovered: boolean]>([
+  [['/home/ada'], '/home/ada/work/.env', true],
+  [['/home/ada'], '/home/ada/.ssh/id', false],
+  [['/home'], '/home/ada/.config/autostart/x.desktop', false],
+  [['/'], '/home/ada/snap/browser', false],
+  [['/'], '/srv/.hidden', true],
+  [['/', '/home/ada/.ssh'], '/home/ada/.ssh/id', true],
+  [['/home/ada/.bashrc'], '/home/ada/.bashrc', true],
+  [['/home/ada/.bashrc'], '/home/ada/.profile', false],
+])('if the user picked %j, %s is covered: %s', (granted, path, isCovered) => {
+  expect(pickedCovers(granted, path, '/', '/home/ada/')).toBe(isCovered);
 });

@@ -21,19 +21,25 @@ export function normalizeFsPath(raw: string, sep: Separator = '/'): string | nul
   return (onShare ? '\\\\' : head.toLowerCase() + sep) + kept.join(sep);
 }
 
-/**
- * Entries of the home folder that the home scope leaves out: keys, settings and programs that start at login. Some
- * browsers keep their profiles in "snap".
- */
-const KEPT_FROM_APPS = /^(\.|snap$)/;
-
 /** Whether the path is the root or lies beneath it. */
 export function isWithin(root: string, path: string, sep: Separator): boolean {
   return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
-export function pickedCovers(granted: Iterable<string>, path: string, sep: Separator): boolean {
-  return Iterator.from(granted).some(root => isWithin(root, path, sep));
+/**
+ * Whether the path lies in an entry of the home folder that apps get only if the user has picked the entry itself: keys,
+ * settings and programs that start at login. Some browsers keep their profiles in "snap".
+ */
+function isKeptFromApps(home: string, path: string, sep: Separator): boolean {
+  const [entry = ''] = isWithin(home, path, sep) ? path.slice(home.length).split(sep).filter(Boolean) : [];
+  return /^(\.|snap$)/.test(entry);
+}
+
+/** `home` is the home folder, which a folder dialog returns if the user picks nothing else. */
+export function pickedCovers(granted: Iterable<string>, path: string, sep: Separator, home: string): boolean {
+  const folder = normalizeFsPath(home, sep) ?? home;
+  const isKept = isKeptFromApps(folder, path, sep);
+  return Iterator.from(granted).some(root => isWithin(root, path, sep) && !(isKept && isWithin(root, folder, sep)));
 }
 
 /** The root folder of each named scope. */
@@ -71,9 +77,7 @@ export function checkFsScope(
     if (scope === 'picked') return isPicked(path);
     // Desktops without a Documents or Downloads folder report the home folder, which the app didn't ask for.
     if (scope !== 'home' && isWithin(rootOf(scope), rootOf('home'), sep)) return false;
-    if (!isWithin(rootOf(scope), path, sep)) return false;
-    const [entry = ''] = path.slice(rootOf(scope).length).split(sep).filter(Boolean);
-    return scope !== 'home' || !KEPT_FROM_APPS.test(entry);
+    return isWithin(rootOf(scope), path, sep) && !(scope === 'home' && isKeptFromApps(rootOf('home'), path, sep));
   };
   const scope = NARROWEST_FIRST.find(name => declared.includes(name) && covers(name));
   return scope ? { ok: true, path, scope } : { ok: false, path, reason: 'out_of_scope' };

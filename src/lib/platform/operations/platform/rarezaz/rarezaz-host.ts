@@ -8,8 +8,9 @@ export interface RarezazHost {
   /** The host's program and its folders, which hold every app's data. No scope or grant covers them. */
   privatePaths(): readonly string[];
 
-  // Paths the user picked in a dialog or dropped on an app. A folder covers everything beneath it.
-  isPicked(appId: string, path: string): boolean;
+  // Paths the user picked in a dialog or dropped on an app. A folder covers everything beneath it, but a folder with the
+  // home folder in it doesn't cover that folder's hidden entries.
+  isPicked(appId: string, path: string, home: string): boolean;
   grant(appId: string, paths: readonly string[]): void;
   revokeAll(appId: string): void;
 

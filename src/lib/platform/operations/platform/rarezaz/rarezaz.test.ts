@@ -246,7 +246,10 @@ test('the home scope leaves out hidden entries of the home folder, which the use
   };
   expect([await list(home), await list(inDocuments('up'))]).toEqual(Array(2).fill(['Documents', 'keys']));
   machine.grant('app', [home]);
-  expect(await list(home)).toContain('.ssh');
+  expect(await list(home)).not.toContain('.ssh');
+  await expect(call('fs.read', { path: join(home, 'keys/id') }, scopes)).rejects.toEqual(outOfScope);
+  machine.grant('app', [join(home, '.ssh')]);
+  expect(await list(join(home, '.ssh'))).toEqual(['id']);
   expect(await call('fs.read', { path: join(home, '.ssh/id') }, scopes)).toMatchObject({ content: 'key' });
 });
 

@@ -69,9 +69,9 @@ async function fsGate(
   rawPath: string,
 ): Promise<string> {
   const declared = permissions?.fs?.[direction] ?? [];
-  const isPicked = (path: string) => host.isPicked(appId, path);
+  const isPicked = (path: string, { roots }: Folders) => host.isPicked(appId, path, roots.home);
   const check = (path: string, folders: Folders) =>
-    checkFsScope(path, declared, { ...folders, isPicked, sep: sep as Separator });
+    checkFsScope(path, declared, { ...folders, isPicked: path => isPicked(path, folders), sep: sep as Separator });
 
   const folders = { roots: host.roots(), privatePaths: host.privatePaths() };
   const named = check(rawPath, folders);
@@ -80,14 +80,15 @@ async function fsGate(
     throw new ExpectedError(reason, 'invalid_params');
   }
   // A symlink inside a declared folder can point anywhere, so the real path must pass too.
-  const real = named.ok ? check(await resolveLinks(named.path), await realFolders(folders)) : named;
+  const real = await realFolders(folders);
+  const target = named.ok ? check(await resolveLinks(named.path), real) : named;
   const { path } = named;
-  if (!real.ok) {
+  if (!target.ok) {
     const kind = `fs.${direction}` as const;
     const reason = `'${path}' is outside the app's declared ${kind} scopes (${declared.join(', ') || 'none'}). A 'picked' scope covers only paths the user chose in a picker or dropped on a DropZone; declare a wider scope (${permissionDeclarationHint(kind)}) only if the app genuinely needs it.`;
     throw new ExpectedError(reason, RAREZAZ_PATH_OUT_OF_SCOPE);
   }
-  if (agentCall && !(isPicked(path) && isPicked(real.path))) {
+  if (agentCall && !(isPicked(path, folders) && isPicked(target.path, real))) {
     const reason = `An AI agent can only read files or folders the user picked or dropped in this app, and '${path}' isn't one. Ask the user to pick or drop it first (the app's own actions can still read it).`;
     throw new ExpectedError(reason, RAREZAZ_PATH_OUT_OF_SCOPE);
   }
