@@ -233,6 +233,38 @@ test('pages display and fetch custom-scheme URLs, including ranges', async () =>
   expect(result).toEqual([30, 200, svg, 206, 'svg', `bytes 1-3/${svg.length}`]);
 });
 
+test.each(['/~kivo-asset/', 'kivo-asset://'])('no file at %s runs as a script or a style of the page', async prefix => {
+  for (const [name, type, body] of [
+    ['x.js', 'text/javascript', 'globalThis.ran = true; globalThis.postMessage?.(1)'],
+    ['x.css', 'text/css', 'body { color: red }'],
+  ] as const) {
+    const headers = { 'Content-Type': type, 'Cache-Control': 'max-age=3600' };
+    answers.set(`/x/${name}`, { status: 200, headers, body });
+  }
+  const window = await open();
+  const result = await run(
+    window,
+    `const url = '${prefix}app/x/x';
+     const outcome = (element, members) => new Promise(done => {
+       Object.assign(element, members, { onload: () => done('loaded'), onerror: () => done('refused') });
+       if (element instanceof Element) document.head.append(element);
+       else element.onmessage = () => done('loaded');
+     });
+     const create = name => document.createElement(name);
+     const fetched = await fetch(url + '.js');
+     return [
+       fetched.status,
+       await outcome(create('script'), { src: url + '.js' }),
+       await outcome(create('script'), { type: 'module', src: url + '.js' }),
+       await import(url + '.js').then(() => 'loaded', () => 'refused'),
+       await outcome(create('link'), { rel: 'stylesheet', href: url + '.css' }),
+       ...(url[0] === '/' ? [await outcome(new Worker(url + '.js'))] : []),
+       typeof ran,
+     ]`,
+  );
+  expect(result).toEqual([200, ...Array(prefix.startsWith('/') ? 5 : 4).fill('refused'), 'undefined']);
+});
+
 test('pages play and seek long media, and an oversized response fails without crashing the browser', async () => {
   const seconds = 60;
   // 16-bit stereo at 44.1 kHz.

@@ -5,6 +5,9 @@ import type { PausedRequest } from './protocol.ts';
 /** While the browser takes a response in, no window reacts: more than a second for this many bytes. */
 const MAX_RESPONSE_BYTES = 70_000_000;
 
+/** What pages may use an app's files for. Anything else could run them, since they come from the pages' own origin. */
+const ASSET_USES: ReadonlySet<string> = new Set(['Image', 'Media', 'Fetch', 'XHR']);
+
 type Send = <Result>(method: string, params: object) => Promise<Result>;
 
 /** Answers intercepted requests, and keeps windows from navigating away from the host's page. */
@@ -25,7 +28,7 @@ export class RequestInterceptor {
     const address = this.#urls.toSchemeUrl(url);
     if (!address && !this.#urls.isOwn(url)) return this.#send('Fetch.continueRequest', { requestId });
     // A same-origin iframe could reach the page's bridge.
-    if (!window) return this.refuse(requestId);
+    if (!window || (address && !ASSET_USES.has(resourceType))) return this.refuse(requestId);
     // The media player follows up on a partial response only for http(s) URLs.
     if (address === url && resourceType === 'Media') return this.redirect(requestId, this.#urls.toWebUrl(address));
     await this.#fulfill(
