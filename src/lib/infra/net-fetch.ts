@@ -30,7 +30,8 @@ async function fetchWithLookup(
   const { EnvHttpProxyAgent, fetch } = await import('undici');
   const agent = new EnvHttpProxyAgent({ connect: { lookup } });
   const dispatcher = agent.compose(dispatch => (options, handler) => {
-    const url = new URL(options.path, options.origin);
+    // Not resolved against the origin: a path that begins with "//" would replace the host.
+    const url = new URL(new URL(String(options.origin)).origin + options.path);
     const headers = new Headers(options.headers as Record<string, string>);
     onRequest?.(url, headers);
     const allowed = { ...options, headers: Object.fromEntries(headers) };

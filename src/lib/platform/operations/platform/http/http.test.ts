@@ -212,6 +212,8 @@ test('the network policy applies to the first URL and to every redirect', async 
   await useNetwork({ mode: 'allowlist', allowlist });
   const targets = {
     [at('other.example.org')]: `host 'other.example.org:${server.port}' is not in env network.allowlist`,
+    [at('other.example.org', '//api.example.org/')]: `host 'other.example.org:${server.port}' is not in`,
+    'https://127.0.0.1//api.example.org/': "blocked host '127.0.0.1'",
     'https://169.254.169.254/': "blocked host '169.254.169.254'",
     'http://api.example.org/': 'only supports https URLs',
   };
@@ -220,6 +222,9 @@ test('the network policy applies to the first URL and to every redirect', async 
     await expect(call({ url: at('api.example.org') })).rejects.toThrow(reason);
     if (location.startsWith('https')) await expect(call({ url: location })).rejects.toThrow(reason);
   }
+  const path = '//v1//x?to=//127.0.0.1';
+  answer = ({ url }, response) => response.end(url);
+  expect(await call({ url: at('api.example.org', path) })).toMatchObject({ body: path });
   answer = (_, response) => response.writeHead(302, { location: '/again' }).end();
   expect(await call({ url: at('api.example.org') })).toMatchObject({ statusText: 'Fetch Error', status: 0 });
 });
