@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -40,6 +40,10 @@ test('links and files open the program that was registered for them', async () =
   if (!isInstalled('gio')) return;
   execFileSync('gio', ['open', 'kivotest://auth/token']);
   await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe('1 0  kivotest://auth/token\n'));
+  const spacedPath = join(home, 'my host');
+  renameSync(execPath, spacedPath);
+  const moved = { ...program, startCommand: ['env', 'UNPACK=1', spacedPath] };
+  expect(await registerHandlers('kivotest', fileType, moved)).toBe(true);
   const file = join(home, 'a b.kivotest');
   writeFileSync(file, 'PK\x03\x04');
   execFileSync('gio', ['open', file]);

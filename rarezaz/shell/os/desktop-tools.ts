@@ -65,10 +65,10 @@ export async function registerHandlers(
   if (process.platform !== 'linux') return false;
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const file = `${desktopId(appName)}.desktop`;
-  // xdg-open's generic fallback doesn't parse quotes in Exec.
-  const plain = startCommand.join(' ');
   const mimeTypes = [`x-scheme-handler/${scheme}`, fileType.mimeType];
-  const program = /^[\w/.+= -]+$/.test(plain) ? plain : desktopEntryExec(startCommand);
+  // xdg-open's generic fallback doesn't parse quotes in Exec.
+  const isPlain = startCommand.every(argument => /^[\w/.+=-]+$/.test(argument));
+  const program = isPlain ? startCommand.join(' ') : desktopEntryExec(startCommand);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
