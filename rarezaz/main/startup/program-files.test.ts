@@ -1,3 +1,6 @@
+import { chmodSync, mkdtempSync, rmdirSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { enclosingAppImage, imageCommand } from './program-files.ts';
 
@@ -8,13 +11,15 @@ test.each([
   [{ APPIMAGE: '/apps/Terminal.AppImage', APPDIR: '/mount/ho' }, undefined],
 ])('the image under %j', (env, path) => expect(enclosingAppImage('/mount/host/AppRun', env)).toBe(path));
 
-test.each([
-  [{ APPDIR: '/mount/host', TMPDIR: '/private' }, '/a.AppImage'],
-  [{ APPDIR: '/tmp/appimage_extracted_1f' }, 'env APPIMAGE_EXTRACT_AND_RUN=1 /a.AppImage'],
-  [
-    { APPDIR: '/private/appimage_extracted_1f', TMPDIR: '/private' },
-    'env APPIMAGE_EXTRACT_AND_RUN=1 TMPDIR=/private /a.AppImage',
-  ],
-])('under %j the image is started as %s', (env, command) => {
-  expect(imageCommand('/a.AppImage', env).join(' ')).toBe(command);
+test('an image that has to unpack itself does so where nobody else can write', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-image-'));
+  const command = (name: string, XDG_CACHE_HOME?: string) =>
+    imageCommand('/a.AppImage', { APPDIR: join(folder, name), XDG_CACHE_HOME }).join(' ');
+  const unpackingIn = (folder: string) => `env APPIMAGE_EXTRACT_AND_RUN=1 TMPDIR=${folder} /a.AppImage`;
+  expect(command('mounted')).toBe('/a.AppImage');
+  expect(command('appimage_extracted_1f')).toBe(unpackingIn(folder));
+  chmodSync(folder, 0o1777);
+  expect(command('appimage_extracted_1f', '/cache')).toBe(unpackingIn('/cache/kivo-rarezaz'));
+  expect(command('appimage_extracted_1f', 'cache')).toBe(unpackingIn(join(homedir(), '.cache/kivo-rarezaz')));
+  rmdirSync(folder);
 });

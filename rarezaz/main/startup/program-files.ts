@@ -1,5 +1,6 @@
-import { copyFileSync, mkdirSync } from 'node:fs';
-import { basename, join, sep } from 'node:path';
+import { copyFileSync, mkdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { BUILD } from '#base/build-settings.ts';
 
 const here = import.meta.dirname;
@@ -27,11 +28,21 @@ export function enclosingAppImage(script: string, { APPIMAGE, APPDIR } = process
 
 /**
  * The command line that starts the image. Without FUSE it has to unpack itself, as it did for this run: the user asked for
- * that with a variable, or with an option that only the image sees.
+ * that with a variable, or with an option that only the image sees. It runs whatever it finds in its place, so that must
+ * not be a folder in which others can write.
  */
-export function imageCommand(image: string, { APPDIR = '', TMPDIR } = process.env): string[] {
+export function imageCommand(image: string, env = process.env): string[] {
+  const { APPDIR = '' } = env;
   if (!basename(APPDIR).startsWith('appimage_extracted_')) return [image];
-  return ['env', 'APPIMAGE_EXTRACT_AND_RUN=1', ...(TMPDIR ? [`TMPDIR=${TMPDIR}`] : []), image];
+  const parent = dirname(APPDIR);
+  const isShared = (statSync(parent).mode & 0o022) !== 0;
+  const folder = isShared ? cacheFolder(env) : parent;
+  return ['env', 'APPIMAGE_EXTRACT_AND_RUN=1', `TMPDIR=${folder}`, image];
+}
+
+/** Where the image also keeps its copy of Node. The image makes the folder if need be. */
+function cacheFolder({ XDG_CACHE_HOME = '' }: NodeJS.ProcessEnv): string {
+  return join(isAbsolute(XDG_CACHE_HOME) ? XDG_CACHE_HOME : join(homedir(), '.cache'), 'kivo-rarezaz');
 }
 
 /** Copies a file out of the image, for desktop entries that outlive its mount. Returns the path to use. */
