@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { moveChoice } from './move-choice.ts';
 
 interface SmallTabsProps<Tab extends string> {
@@ -10,8 +11,9 @@ interface SmallTabsProps<Tab extends string> {
 
 /** Compact tabs for a panel header. */
 export function SmallTabs<Tab extends string>({ tabs, chosen, onChoose }: SmallTabsProps<Tab>): ReactNode {
+  const unbound = useUnboundKeys();
   return (
-    <div role="tablist" onKeyDown={moveChoice} className="flex gap-0.5">
+    <div role="tablist" onKeyDown={unbound(moveChoice)} className="flex gap-0.5">
       {(Object.keys(tabs) as Tab[]).map(tab => (
         <button
           key={tab}

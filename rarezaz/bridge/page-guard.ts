@@ -7,6 +7,8 @@ export interface GuardSettings {
   /** Allows the DevTools and reload shortcuts. */
   readonly allowsDevShortcuts: boolean;
   readonly isMac: boolean;
+  /** Selects dialogs and menus, which keep the keys from the items of the menu bar. */
+  readonly keyOwners: string;
 }
 
 /** Key combinations to report, each as "key,control,meta,shift,alt". */
@@ -20,8 +22,10 @@ export interface GuardKeys {
 /**
  * Blocks the browser's own shortcuts and context menu, and reports window events to the host. Runs in every frame, in
  * an isolated world that page scripts can't reach.
+ *
+ * @param keyOf Returns the key by which shortcuts know a key press.
  */
-export function installPageGuard(settings: GuardSettings): void {
+export function installPageGuard(keyOf: (event: KeyboardEvent) => string, settings: GuardSettings): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const report = (message: GuardMessage): void =>
     (globals[settings.sender] as ((text: string) => void) | undefined)?.(JSON.stringify(message));
@@ -35,7 +39,8 @@ export function installPageGuard(settings: GuardSettings): void {
 
   /** Reports the press if it is one of these combinations. An embedded page could fake one, so it must be trusted. */
   function interceptKey(event: KeyboardEvent, kind: 'key' | 'accelerator', combinations: readonly string[]): boolean {
-    const { key, ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
+    const { ctrlKey: control, metaKey: meta, shiftKey: shift, altKey: alt } = event;
+    const key = keyOf(event);
     if (!event.isTrusted || !combinations.includes([key.toLowerCase(), control, meta, shift, alt].join())) return false;
     event.preventDefault();
     report({ kind, key, control, meta, shift, alt });
@@ -44,16 +49,21 @@ export function installPageGuard(settings: GuardSettings): void {
 
   /** Whether a focused text field needs the key for typing, moving the caret or the clipboard. */
   function editsText(event: KeyboardEvent): boolean {
-    const { key, ctrlKey, metaKey, altKey } = event;
+    const { ctrlKey, metaKey, altKey } = event;
+    const key = keyOf(event);
     const [target] = event.composedPath();
     if (!(target instanceof Element && target.matches(':read-write'))) return false;
     if (ctrlKey || metaKey) return /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete|Insert)$/i.test(key);
     return !altKey && !/^(F\d+|Escape)$/.test(key);
   }
 
+  const isForOverlay = ({ target }: KeyboardEvent): boolean =>
+    target instanceof Element && target.closest(settings.keyOwners) !== null;
+
   /** Whether the key triggers a browser command, as opposed to text editing or caret movement. */
   function isBrowserCommand(event: KeyboardEvent): boolean {
-    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+    const { ctrlKey, metaKey, shiftKey, altKey } = event;
+    const key = keyOf(event);
     const command = settings.isMac ? metaKey : ctrlKey;
     if (settings.allowsDevShortcuts && (key === 'F12' || key === 'F5' || (command && /^[rij]$/i.test(key))))
       return false;
@@ -83,7 +93,8 @@ export function installPageGuard(settings: GuardSettings): void {
   for (const type of ['pointerdown', 'keydown', 'drop']) window.addEventListener(type, reportAction, true);
 
   function afterPageHandlers(event: KeyboardEvent): void {
-    if (!event.defaultPrevented && !editsText(event)) interceptKey(event, 'accelerator', keys.accelerators);
+    const isForPage = event.defaultPrevented || editsText(event) || isForOverlay(event);
+    if (!isForPage) interceptKey(event, 'accelerator', keys.accelerators);
     if (isBrowserCommand(event)) event.preventDefault();
   }
   window.addEventListener(

@@ -149,6 +149,37 @@ test('key bindings follow their options, and an invalid combination leaves the o
   expect(await stage.state()).toEqual({ saved: 1, down: 2, up: 1, once: 1, inField: 1, typed: 'bc', off: true });
 });
 
+test("a bound key is the app's, even on the control that was clicked last, but not in an open dialog", async () => {
+  const rows = ['a', 'b', 'c'].map(id => ({ id }));
+  const choices = { items: rows.map(({ id }) => ({ label: `Pick ${id}`, value: id })), bindTo: 'picked' };
+  const rowActions = [{ label: 'Drop', confirm: true, onClick: increment('dropped') }];
+  const keys = Object.fromEntries(['ArrowDown', 'ArrowRight', 'Space'].map(key => [key, increment('moves')]));
+  await stage.showNodes(
+    [
+      { type: 'KeyListener', keys },
+      { type: 'SourceList', ...choices },
+      { type: 'RadioGroup', variant: 'chips', options: ['One', 'Two'], bindTo: 'chip' },
+      { type: 'Tabs', tabs: ['Day', 'Week'].map(label => ({ label, children: [text(`The ${label}`)] })) },
+      { type: 'Table', source: '{{ state.rows }}', onRowClick: increment('clicks'), rowActions },
+    ],
+    { rows },
+  );
+  const clicked = ['option', 'radio', 'tab', 'row'] as const;
+  for (const role of clicked) {
+    await stage.page.getByRole(role).nth(1).click();
+    // Also while it is held: a button is pressed when the key is released.
+    await stage.page.keyboard.down('Space');
+    for (const key of ['ArrowDown', 'ArrowRight', 'Space']) await press(key);
+  }
+  expect(await stage.state()).toEqual({ rows, picked: 'b', chip: 'Two', clicks: 1, moves: 3 * clicked.length });
+  await stage.page.getByText('The Week').waitFor();
+
+  await button('Drop').first().click();
+  for (const key of ['ArrowDown', 'Tab', 'Space']) await press(key);
+  await expect.poll(async () => (await stage.state()).dropped).toBe(1);
+  expect((await stage.state()).moves).toBe(3 * clicked.length);
+});
+
 // The tests below stop the page's clock.
 
 test('a tick runs only while its modal is open, and re-rendering does not restart its period', async () => {

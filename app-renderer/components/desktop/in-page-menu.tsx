@@ -58,11 +58,7 @@ export function InPageMenu({ origin, entries, onPick, onClose }: InPageMenuProps
       ref={ref}
       role="menu"
       tabIndex={-1}
-      onKeyDown={event => {
-        // Keys in the menu are not for the app's key bindings.
-        event.stopPropagation();
-        moveByKey(event);
-      }}
+      onKeyDown={moveByKey}
       // React bubbles a portal's events to the components around it, such as a clickable row.
       onClick={event => event.stopPropagation()}
       onContextMenu={event => event.preventDefault()}

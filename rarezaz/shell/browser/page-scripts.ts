@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { KEY_OWNERS, shortcutKey } from '#platform/runtime/accelerator.ts';
 import { MenuList } from '#rarezaz/bridge/menus/menu-list.ts';
 import { MENU_STYLES, PAGE_STYLES } from '#rarezaz/bridge/menus/menu-styles.ts';
 import { installPageMenus, type MenuSettings } from '#rarezaz/bridge/menus/page-menus.ts';
@@ -23,7 +24,14 @@ export class PageScripts {
     this.bridge = { origin, sender: randomName(), receiver: randomName(), bytesPrefix, schemes: [...schemes.keys()] };
     const sender = randomName();
     const isMac = process.platform === 'darwin';
-    this.guard = { origin, sender, receiver: randomName(), allowsDevShortcuts: usesDevServer, isMac };
+    this.guard = {
+      origin,
+      sender,
+      receiver: randomName(),
+      allowsDevShortcuts: usesDevServer,
+      isMac,
+      keyOwners: KEY_OWNERS,
+    };
     this.menus = { sender, receiver: randomName(), menuStyles: MENU_STYLES, pageStyles: PAGE_STYLES };
   }
 
@@ -38,6 +46,6 @@ export class PageScripts {
     }
     // The menus' listeners come first, so that an open menu keeps keys from the guard's shortcuts too.
     const menus = isPage ? `(${installPageMenus})(${MenuList}, ${JSON.stringify(this.menus)});` : '';
-    add(`${menus}(${installPageGuard})(${JSON.stringify(this.guard)})`, this.world);
+    add(`${menus}(${installPageGuard})(${shortcutKey}, ${JSON.stringify(this.guard)})`, this.world);
   }
 }

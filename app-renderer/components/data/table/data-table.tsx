@@ -2,12 +2,12 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useUnboundRovingFocus } from '#app-renderer/context/use-unbound-keys.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
 import { ownField } from '#base/records.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
-import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { TableHead } from './table-head.tsx';
 import { type RowHandlers, TableRow } from './table-row.tsx';
 import { type RowItem, type RowModel, useRowModel } from './use-row-model.ts';
@@ -23,7 +23,7 @@ export function DataTable(props: DataTableProps): ReactNode {
   const model = useRowModel(node, rows);
   const selection = useSelection(props);
   const [activeRowId, setActiveRowId] = useState<string>();
-  const roving = useRovingFocus<HTMLTableSectionElement>();
+  const roving = useUnboundRovingFocus<HTMLTableSectionElement>();
 
   const currentHandlers: RowHandlers = {
     run: (row, actions) => dispatch(actions, { ...evalCtx, this: row }),

@@ -56,6 +56,17 @@ const MODIFIERS: ReadonlyMap<string, 'primary' | 'ctrl' | 'meta' | 'shift' | 'al
   ['altgr', 'alt'],
 ]);
 
+/**
+ * The `key` by which shortcuts know a key press. On a layout without Latin letters, they are where the US layout has them.
+ * Also injected into pages as source text, so it must not reference anything outside itself.
+ */
+export const shortcutKey = ({ key, code }: { readonly key: string; readonly code: string }): string =>
+  // In some scripts, vowels are combining marks.
+  /^[[\p{L}\p{M}]--\p{Script=Latin}]+$/v.test(key) && /^Key[A-Z]$/.test(code) ? code.slice(3).toLowerCase() : key;
+
+/** The elements that keep all keys to themselves while the focus is in them. */
+export const KEY_OWNERS = 'dialog, [role=menu]';
+
 /** Returns null unless the text names exactly one key besides its modifiers. */
 export function parseAccelerator(text: string, platform = 'darwin'): ParsedAccelerator | null {
   const primary = platform === 'darwin' ? 'meta' : 'ctrl';

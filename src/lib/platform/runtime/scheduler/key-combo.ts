@@ -1,3 +1,5 @@
+import { KEY_OWNERS, shortcutKey } from '../accelerator.ts';
+
 /** Thrown for an invalid key combination. */
 export class KeyComboError extends Error {
   override readonly name = 'KeyComboError';
@@ -54,7 +56,8 @@ export function normalizeKeyCombo(combo: unknown): string {
 
 export function keyComboFromEvent(event: KeyboardEvent): string {
   const mod = isMacLikePlatform() ? event.metaKey : event.ctrlKey;
-  const key = event.key === ' ' ? 'space' : event.key.toLowerCase();
+  const pressed = shortcutKey(event);
+  const key = pressed === ' ' ? 'space' : pressed.toLowerCase();
   return [mod && 'mod', event.shiftKey && 'shift', event.altKey && 'alt', key].filter(Boolean).join('+');
 }
 
@@ -62,6 +65,10 @@ export function isMacLikePlatform(): boolean {
   if (typeof navigator === 'undefined') return false;
   return /mac/i.test(navigator.platform) || /iphone|ipad/i.test(navigator.userAgent);
 }
+
+/** Whether an event's target is in an open dialog or menu above the app. */
+export const isAboveApp = (target: EventTarget | null): boolean =>
+  Boolean((target as Partial<Element> | null)?.closest?.(KEY_OWNERS));
 
 /** Whether an event's target is an enabled form field or editable content. */
 export function isEditableTarget(target: EventTarget | null): boolean {

@@ -96,7 +96,7 @@ test('the latest binding of a combination wins, even if it ignores the event', (
   const end = scheduler.registerKey(last);
   const save = { ctrlKey: true };
   expect(press('S', save).defaultPrevented).toBe(true);
-  expect(press('s', { ...save, repeat: true }).defaultPrevented).toBe(false);
+  expect(press('s', { ...save, repeat: true }).defaultPrevented).toBe(true);
   press('s', { ...save, type: 'keyup' });
   press('s', { ...save, target: { tagName: 'INPUT' } });
   press('s', { ...save, target: { tagName: 'INPUT', disabled: true } });
@@ -146,6 +146,19 @@ test.each([
     }
   };
   expect(read()).toBe(expected);
+});
+
+test.each([
+  ['с', 'KeyC', 'c'],
+  ['Ψ', 'KeyC', 'c'],
+  ['\u093f', 'KeyF', 'f'],
+  // On a French keyboard, the key beside Tab types "a".
+  ['a', 'KeyQ', 'a'],
+  ['ñ', 'Semicolon', 'ñ'],
+  ['ж', 'Semicolon', 'ж'],
+  ['ArrowUp', 'ArrowUp', 'arrowup'],
+])('%s on the key %s is the combination %s', (key, code, combo) => {
+  expect(keyComboFromEvent({ key, code } as KeyboardEvent)).toBe(combo);
 });
 
 test.each([

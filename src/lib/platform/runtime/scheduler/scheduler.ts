@@ -1,4 +1,4 @@
-import { isEditableTarget, keyComboFromEvent } from './key-combo.ts';
+import { isAboveApp, isEditableTarget, keyComboFromEvent } from './key-combo.ts';
 
 /** How a page runs an app. Previews disable key bindings, and static ones also ticks. */
 export type RuntimeMode = 'app' | 'builder-preview' | 'static-preview';
@@ -28,6 +28,8 @@ export interface Scheduler {
   registerTick(tick: TickRegistration): () => void;
   /** Only the latest binding of a combination gets the event, even if it ignores it. */
   registerKey(binding: KeyRegistration): () => void;
+  /** Whether a binding takes the key from the focused control, which then must not act on it. */
+  takesKey(event: KeyboardEvent): boolean;
   pauseTicks(): void;
   resumeTicks(): void;
   dispose(): void;
@@ -38,6 +40,7 @@ const noop = () => {};
 export const INERT_SCHEDULER: Scheduler = {
   registerTick: () => noop,
   registerKey: () => noop,
+  takesKey: () => false,
   pauseTicks: noop,
   resumeTicks: noop,
   dispose: noop,
@@ -67,12 +70,18 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
 
   const followVisibility = () => (document.hidden ? pauseTicks() : resumeTicks());
 
-  function deliverKey(event: KeyboardEvent): void {
+  function bindingOf(event: KeyboardEvent): KeyRegistration | undefined {
     const binding = bindings[event.type as KeyRegistration['event']].get(keyComboFromEvent(event))?.at(-1);
+    const isIgnored = isAboveApp(event.target) || (binding?.ignoreEditable && isEditableTarget(event.target));
+    return isIgnored ? undefined : binding;
+  }
+
+  function deliverKey(event: KeyboardEvent): void {
+    const binding = bindingOf(event);
     if (!binding) return;
-    if (event.type === 'keydown' && event.repeat && !binding.allowRepeat) return;
-    if (binding.ignoreEditable && isEditableTarget(event.target)) return;
+    // Also on key repeat: the focused button would otherwise be pressed when a held Space is released.
     if (binding.preventDefault) event.preventDefault();
+    if (event.type === 'keydown' && event.repeat && !binding.allowRepeat) return;
     guarded(`key binding '${binding.id}'`, () => binding.fire(event));
   }
 
@@ -113,6 +122,8 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
         combos.set(binding.keyCombo, others ?? []);
       };
     },
+
+    takesKey: event => bindingOf(event)?.preventDefault ?? false,
 
     dispose() {
       pauseTicks();
