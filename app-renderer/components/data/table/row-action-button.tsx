@@ -25,7 +25,9 @@ export function TableRowActionButton({ action, label, rowName, run }: TableRowAc
   const [busy, runOnce] = useBusy();
   const onClick = async (event: MouseEvent) => {
     event.stopPropagation();
-    if (busy || (confirm && !(await dialogs.confirm(t('message'), { isDangerous: variant === 'destructive' })))) return;
+    // The text says nothing of what the action does, so a second Enter must not agree to it.
+    const options = { isDangerous: variant === 'destructive', startsOnCancel: true };
+    if (busy || (confirm && !(await dialogs.confirm(t('message'), options)))) return;
     runOnce(run);
   };
   return (

@@ -151,7 +151,7 @@ test('in a desktop app the clicked row is active and toned rows are marked', asy
   ]);
 });
 
-test('a row action asks first, and Escape there leaves the modal around the table open', async () => {
+test('a row action asks first, and Escape or Enter there leaves the modal around the table open', async () => {
   const { page } = stage;
   const action = {
     label: '{{ state.verb }} {{ this._id }}',
@@ -164,10 +164,12 @@ test('a row action asks first, and Escape there leaves the modal around the tabl
     verb: 'Drop',
   });
   const question = page.getByText('Are you sure you want to continue?');
-  await button('Drop b').click();
-  await question.waitFor();
-  await page.keyboard.press('Escape');
-  await question.waitFor({ state: 'detached' });
+  for (const key of ['Escape', 'Enter']) {
+    await button('Drop b').click();
+    await question.waitFor();
+    await page.keyboard.press(key);
+    await question.waitFor({ state: 'detached' });
+  }
   expect(Object.keys(await stage.state())).toEqual(['rows', 'verb']);
 
   await stage.setState('verb', 'Delete');

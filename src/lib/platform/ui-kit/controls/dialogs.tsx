@@ -13,8 +13,10 @@ export interface Dialogs {
 export interface ConfirmOptions {
   /** Label of the confirm button. Defaults to "OK". */
   readonly action?: string | undefined;
-  /** Styles the confirm button as destructive, and puts the focus on Cancel. */
+  /** Styles the confirm button as destructive. */
   readonly isDangerous?: boolean | undefined;
+  /** Whether the focus starts on Cancel rather than on the confirm button. Defaults to `isDangerous`. */
+  readonly startsOnCancel?: boolean | undefined;
 }
 
 interface Question extends ConfirmOptions {
@@ -68,7 +70,7 @@ export function DialogHost({ children }: { readonly children: ReactNode }): Reac
 const BUTTON = 'h-8 cursor-default rounded-full border px-4 font-semibold text-[13px]';
 
 function QuestionDialog(question: Question): ReactNode {
-  const { message, initialText, action, isDangerous, answer } = question;
+  const { message, initialText, action, isDangerous, startsOnCancel = isDangerous, answer } = question;
   const t = useTranslations();
   const messageId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
@@ -87,8 +89,6 @@ function QuestionDialog(question: Question): ReactNode {
       aria-labelledby={messageId}
       className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-shell-surface p-5 text-shell-fg shadow-2xl backdrop:bg-black/30"
       onKeyDown={event => {
-        // Keeps keys from the page behind: an app's Escape binding would close its own modal instead of this dialog.
-        event.stopPropagation();
         // The Enter that opened the dialog may still be held.
         if (event.repeat && event.key === 'Enter') event.preventDefault();
       }}
@@ -110,7 +110,7 @@ function QuestionDialog(question: Question): ReactNode {
         )}
         <div className="flex justify-end gap-2">
           <button
-            ref={isDangerous ? defaultButton : undefined}
+            ref={startsOnCancel ? defaultButton : undefined}
             type="button"
             className={`${BUTTON} hover:bg-shell-fg/5`}
             onClick={() => dialog.current?.close()}
@@ -118,7 +118,7 @@ function QuestionDialog(question: Question): ReactNode {
             {t('common.cancel')}
           </button>
           <button
-            ref={isDangerous ? undefined : defaultButton}
+            ref={startsOnCancel ? undefined : defaultButton}
             type="submit"
             value="yes"
             className={`${BUTTON} border-transparent text-shell-surface hover:opacity-90 ${isDangerous ? 'bg-shell-danger' : 'bg-shell-fg'}`}
