@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { build, defineConfig, type Plugin } from 'rolldown';
 
 /** They load native code, so they can't be bundled. */
@@ -29,7 +29,7 @@ export async function bundleProgram(input: string, { hasSandbox }: { hasSandbox:
   return output;
 }
 
-const PROGRAM_URL = /new URL\('(\.\/[\w-]+\.ts)', import\.meta\.url\)/;
+const PROGRAM_URL = /new URL\('(\.\/[\w-]+)\.ts', import\.meta\.url\)/g;
 
 /** Puts the programs that the host runs in other processes and threads beside it. Its sources name them by URL. */
 export const programBundles: Plugin = {
@@ -37,11 +37,14 @@ export const programBundles: Plugin = {
   transform: {
     filter: { code: PROGRAM_URL },
     async handler(code, id) {
-      const [url = '', file = ''] = PROGRAM_URL.exec(code) ?? [];
-      const output = await bundleProgram(join(dirname(id), file), { hasSandbox: file === './op-runner.ts' });
-      for (const chunk of output)
-        if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName: chunk.fileName, source: chunk.code });
-      return code.replace(url, `new URL('./${output[0].fileName}', import.meta.url)`);
+      let bundled = code;
+      for (const [url, name = ''] of code.matchAll(PROGRAM_URL)) {
+        const output = await bundleProgram(join(dirname(id), `${name}.ts`), { hasSandbox: name === './op-runner' });
+        for (const chunk of output)
+          if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName: chunk.fileName, source: chunk.code });
+        bundled = bundled.replace(url, `new URL('./${output[0].fileName}', import.meta.url)`);
+      }
+      return bundled;
     },
   },
 };
@@ -59,10 +62,14 @@ export default defineConfig({
     programBundles,
     {
       name: 'source-folders',
-      // The sources look for files beside themselves.
+      // The sources look for files beside themselves. Their folder is resolved when the host runs, since people move it.
       transform: {
         filter: { code: 'import.meta.dirname' },
-        handler: (code, id) => code.replaceAll('import.meta.dirname', JSON.stringify(dirname(id))),
+        handler(code, id) {
+          const folder = JSON.stringify(relative(join(import.meta.dirname, 'dist', 'host'), dirname(id)));
+          const path = `process.getBuiltinModule('node:path').join(import.meta.dirname, ${folder})`;
+          return code.replaceAll('import.meta.dirname', path);
+        },
       },
     },
   ],
