@@ -23,7 +23,8 @@ import type {
   WindowOptions,
 } from '../desktop-shell.ts';
 import { openCredentialStore } from '../os/credential-store.ts';
-import { desktopId, openWithDesktop, registerHandlers, revealInFolder, startArguments } from '../os/desktop-tools.ts';
+import { desktopId, registerHandlers, startArguments } from '../os/desktop-entries.ts';
+import { openWithDesktop, revealInFolder } from '../os/desktop-tools.ts';
 import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
 import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';

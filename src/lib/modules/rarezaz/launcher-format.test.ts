@@ -4,6 +4,7 @@ import {
   buildIcns,
   buildIco,
   desktopEntryExec,
+  entryCommand,
   launcherBundleId,
   launcherFileName,
   launcherIconSvg,
@@ -49,6 +50,14 @@ test('no name or argument can add a key or a field code to a desktop entry', () 
     String.raw`Name=A\\ Exec=evil B`,
     String.raw`Exec="/a b/\\$x\\"" "kivo://open/a%%20b" "c\nIcon=d"`,
   ]);
+});
+
+test('a command survives the round trip through a desktop entry', () => {
+  const [variables, program, args] = [['A=b c'], String.raw`/a b/$x"\n%u`, ['kivo://open/a%20b', 'c\nIcon=d']] as const;
+  const exec = desktopEntryExec(['env', ...variables, program, ...args]);
+  const entry = launcherRarezazEntry({ name: 'App', exec, iconPath: null });
+  expect(entryCommand(entry)).toEqual({ variables, program, args });
+  expect(entryCommand('Exec=/plain/path %u\n')).toEqual({ variables: [], program: '/plain/path', args: ['%u'] });
 });
 
 test.each([

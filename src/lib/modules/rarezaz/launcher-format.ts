@@ -111,6 +111,18 @@ export function desktopEntryExec(command: readonly string[]): string {
   return escapeEntryValue(quoted.replaceAll('%', '%%'));
 }
 
+/** The command of a desktop entry, with the variables that it sets for its program. */
+export function entryCommand(entry: string): { variables: string[]; program: string | undefined; args: string[] } {
+  const exec = /^Exec=(.*)$/m.exec(entry)?.[1] ?? '';
+  const value = exec.replace(/\\(.)/g, (_, escaped) => ({ n: '\n', r: '\r' })[escaped as string] ?? escaped);
+  const command = Array.from(value.matchAll(/"((?:\\.|[^"\\])*)"|(\S+)/g), ([, quoted, plain = '']) =>
+    (quoted?.replace(/\\(.)/g, '$1') ?? plain).replaceAll('%%', '%'),
+  );
+  const start = command.findIndex(argument => argument !== 'env' && !/^\w+=/.test(argument));
+  const [program, ...args] = start < 0 ? [] : command.slice(start);
+  return { variables: command.slice(0, Math.max(0, start)).filter(argument => argument !== 'env'), program, args };
+}
+
 const escapeEntryValue = (text: string): string =>
   text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\r', '\\r');
 
