@@ -137,7 +137,12 @@ export class Browser implements WindowHost {
     ];
     // Embedded sites share these permissions, though their frames' policy keeps the clipboard from them. The network's
     // default would be a prompt, which app windows never show, so that requests would hang.
-    const permissions = { 'clipboard-read': 'granted', 'loopback-network': 'denied', 'local-network': 'denied' };
+    const permissions = {
+      'clipboard-read': 'granted',
+      'local-network': 'denied',
+      // The dev server tells its pages what has changed.
+      'loopback-network': usesDevServer ? 'granted' : 'denied',
+    };
     await Promise.all([
       this.send('Fetch.enable', { patterns }),
       this.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
