@@ -7,6 +7,7 @@ const files = readdirSync(import.meta.dirname)
   .filter(name => name.endsWith('.bench.ts'))
   .filter(name => wanted.length === 0 || wanted.some(word => name.includes(word)))
   .sort();
+if (files.length === 0) throw new Error(`No benchmark is named like ${wanted.join(' or ')}`);
 
 for (const file of files) {
   const { default: bench } = (await import(`./${file}`)) as { default: Bench };

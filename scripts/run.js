@@ -35,7 +35,13 @@ function runToEnd(args) {
     const child = spawn(node, args, { cwd: root, env, stdio: 'inherit' });
     // The terminal sends Ctrl+C to both; wait for the child's graceful shutdown.
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && child.kill(signal));
-    child.on('close', (code, signal) => done(code ?? 128 + constants.signals[signal]));
+    // npm sends SIGTERM only to the shell that runs this script, which ends without passing it on.
+    const parent = process.ppid;
+    const watch = setInterval(() => process.ppid !== parent && child.kill('SIGTERM'), 500);
+    child.on('close', (code, signal) => {
+      clearInterval(watch);
+      done(code ?? 128 + constants.signals[signal]);
+    });
   });
 }
 

@@ -57,7 +57,10 @@ function installPackages() {
   console.log('Installing packages…');
   const options = `${process.env.NODE_OPTIONS ?? ''} --require "${join(root, 'scripts', 'as-project-node.cjs')}"`;
   if (!run('npm', ['ci', '--no-audit', '--no-fund'], { env: { ...process.env, NODE_OPTIONS: options } }))
-    exitWithMessage('The packages could not be installed: see the message of npm above.');
+    exitWithMessage(
+      'The packages could not be installed: see the message of npm above. ' +
+        'If an interrupted installation may still be running, wait a minute and start again.',
+    );
   // An npm that doesn't run approved install scripts leaves the package without its binary.
   if (!existsSync(node) && !run(process.execPath, ['installArchSpecificPackage.js'], { cwd: join(modules, 'node') }))
     exitWithMessage('The package "node" could not be set up: run "npm rebuild node" and start again.');
@@ -83,7 +86,7 @@ export function findOnPath(names) {
 /** The Chromium that draws the windows: the one named in KIVO_BROWSER, else the first on this machine. */
 function findBrowser() {
   const chosen = process.env.KIVO_BROWSER;
-  if (chosen) return isProgram(chosen) ? chosen : exitWithMessage(`KIVO_BROWSER names no program: ${chosen}`);
+  if (chosen) return findOnPath([chosen]) ?? exitWithMessage(`KIVO_BROWSER names no program: ${chosen}`);
   return findOnPath(browserNames) ?? browserPaths[process.platform]?.find(isProgram);
 }
 

@@ -22,6 +22,8 @@ test.each([
   [['--feed-url', 'http://example.org/'], {}, 'HTTPS'],
   [['--version', '2.0.0-beta'], {}, 'Not a version'],
   [[], { KIVO_UPDATE_PRIVATE_KEY: pem(generateKeyPairSync('x25519').privateKey) }, 'Ed25519'],
+  [[], { KIVO_UPDATE_PRIVATE_KEY: 'key.pem' }, 'KIVO_UPDATE_PRIVATE_KEY'],
+  [['--public-key', 'missing.pem'], {}, 'missing.pem'],
 ])('a build that could never update itself is refused (%#)', (args, env, message) => {
   expect(() => readOptions(args, env)).toThrow(message);
 });

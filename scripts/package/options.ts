@@ -50,24 +50,32 @@ export function readOptions(args: string[], env = process.env): PackageOptions {
   const path = (relative: string) => resolve(env.INIT_CWD ?? '', relative);
 
   const secret = env.KIVO_UPDATE_PRIVATE_KEY;
-  const privateKey = secret ? ed25519(createPrivateKey(secret)) : undefined;
-  const publicSource = values['public-key'] ? readFileSync(path(values['public-key'])) : privateKey;
+  const privateKey = secret ? readKey('KIVO_UPDATE_PRIVATE_KEY', () => createPrivateKey(secret)) : undefined;
+  const file = values['public-key'];
   // Re-exported, so that a private key's file given by mistake doesn't end up in the image.
-  const publicKey = publicSource && ed25519(createPublicKey(publicSource)).export({ type: 'spki', format: 'pem' });
+  const publicKey = file
+    ? readKey(file, () => createPublicKey(readFileSync(path(file))))
+    : privateKey && createPublicKey(privateKey);
 
   const settings = {
     version,
     cloudUrl: secureUrl(values['cloud-url'])?.replace(/\/$/, ''),
     downloadPageUrl: secureUrl(values['download-page']),
     feedUrl: secureUrl(values['feed-url']),
-    feedPublicKey: publicKey?.toString(),
+    feedPublicKey: publicKey?.export({ type: 'spki', format: 'pem' }).toString(),
     analyticsAppId: values['analytics-app-id'],
   };
   return { settings, privateKey, compression: Number(values.compression), out: path(values.out) };
 }
 
-function ed25519(key: KeyObject): KeyObject {
-  if (key.asymmetricKeyType !== 'ed25519') throw new Error(`The ${key.type} key must be an Ed25519 key`);
+function readKey(source: string, read: () => KeyObject): KeyObject {
+  let key: KeyObject | undefined;
+  try {
+    key = read();
+  } catch {
+    // The reasons of OpenSSL and the file system say less than the sentence below.
+  }
+  if (key?.asymmetricKeyType !== 'ed25519') throw new Error(`${source} doesn't hold an Ed25519 key in PEM`);
   return key;
 }
 

@@ -70,7 +70,7 @@ afterAll(async () => {
 });
 
 test('the image passes the smoke check', async () => {
-  const smoke = { ...process.env, ...env, KIVO_RAREZAZ_SMOKE: '1', KIVO_RAREZAZ_DATA_DIR: join(folder, 'smoke') };
+  const smoke = { ...process.env, ...env, KIVO_RAREZAZ_SMOKE: '1' };
   const { stdout } = await promisify(execFile)(installed, { env: smoke, cwd: folder });
   expect(stdout.match(/^(PASS|FAIL)/gm)).toEqual(Array(10).fill('PASS'));
 });

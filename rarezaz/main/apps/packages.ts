@@ -88,7 +88,9 @@ const tooLarge = () => invalid('package is too large');
 const notAnArchive = () => invalid('not a .kivoapp zip archive');
 
 export async function parsePackageFile(path: string): Promise<ParsedPackage> {
-  const stats = await stat(path);
+  const stats = await stat(path).catch(() => {
+    throw invalid(`no file can be read at ${path}`);
+  });
   // A device or a pipe has no size, and reading it may never end.
   if (!stats.isFile()) throw notAnArchive();
   if (stats.size > LIMITS.maxBytes) throw tooLarge();

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { BUILD } from '#base/build-settings.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import { DEFAULT_FEED_URL, PRODUCT_NAME } from '#rarezaz/shared/product.ts';
@@ -11,8 +14,10 @@ import { runHost } from './run-host.ts';
 import type { StartOptions } from './start-host.ts';
 
 const devServer = process.env.KIVO_RAREZAZ_DEV_SERVER || undefined;
+const isSmoke = process.env.KIVO_RAREZAZ_SMOKE === '1';
 
 export function createShell(): DesktopShell {
+  if (isSmoke) setTemporaryDataFolder();
   const { script, pages, icon } = PROGRAM_FILES;
   const image = enclosingAppImage(script);
   const publicKey = BUILD?.feedPublicKey;
@@ -32,5 +37,12 @@ export function createShell(): DesktopShell {
 
 export function runProgram(shell: DesktopShell, connect?: StartOptions['connect']): Promise<void> {
   escapeLog();
-  return runHost(shell, { devServer, connect, isSmoke: process.env.KIVO_RAREZAZ_SMOKE === '1' });
+  return runHost(shell, { devServer, connect, isSmoke });
+}
+
+/** The self-check installs an app, which must not end up among the user's own. */
+function setTemporaryDataFolder(): void {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-smoke-'));
+  process.env.KIVO_RAREZAZ_DATA_DIR = folder;
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 }

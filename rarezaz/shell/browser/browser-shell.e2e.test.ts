@@ -552,7 +552,7 @@ test('startup fails with the reason why the browser does not run', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-browser-'));
   const browser = join(folder, 'browser');
   const missing = headlessShell({}, { browser });
-  await expect(missing.shell.whenReady()).rejects.toThrow(browser);
+  await expect(missing.shell.whenReady()).rejects.toThrow(`${browser}\n\nInstall Chromium`);
   await missing.close();
   writeFileSync(browser, '#!/bin/sh\necho "No usable sandbox! Install the package." >&2\nexit 1', { mode: 0o755 });
   const broken = headlessShell({}, { browser });

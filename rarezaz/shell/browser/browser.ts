@@ -121,6 +121,8 @@ export class Browser implements WindowHost {
     try {
       await this.#setUp();
     } catch (cause) {
+      if (this.#process.pid === undefined)
+        throw new Error('Install Chromium, or name a Chromium program in KIVO_BROWSER, and start again.', { cause });
       // A helper process of the browser may keep the stream open.
       const { stderr } = this.#process;
       if (stderr) await withTimeout(STDERR_TIMEOUT_MS, finished(stderr), undefined).catch(() => {});
