@@ -226,7 +226,7 @@ describe('an IPC call', () => {
   });
 
   test('that removes an app deletes the agent chats of all its sessions in the service', async () => {
-    const shell = await start(`kivo://auth/${service.issueToken()}`);
+    const shell = await startSignedIn();
     await call(shell, 'apps.installSpec', { spec: notes() });
     // More than are ever listed.
     const created = Array.from({ length: 101 }, () => call(shell, 'sessions.create', { appId: 'notes/1' }));
