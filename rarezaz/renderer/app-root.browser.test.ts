@@ -31,7 +31,8 @@ function openedApp(id: string, spec: object, names = ['First']): Record<keyof Op
   const app = { id, name: 'Notes', minHostVersion: '9.1.0', provenance: 'local' };
   const sessions = names.map(name => ({ id: name, name, createdAt: '2026-01-01T00:00:00Z' }));
   const [session] = sessions;
-  return { app, spec, session, sessions, initialState: {}, initialMessages: [], initialActivities: [] };
+  const viewer = { id: 'device', name: 'Ada', avatar: null };
+  return { app, spec, viewer, session, sessions, initialState: {}, initialMessages: [], initialActivities: [] };
 }
 
 async function openApp(id: string, ...rest: [spec: object, names?: string[]]): Promise<void> {

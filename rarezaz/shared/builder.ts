@@ -1,7 +1,7 @@
 import type { MissingRequirement } from '#platform/dsl/compatibility/compatibility.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
 import type { ModelTier } from './cloud.ts';
-import type { AppTarget, InstalledApp } from './installed-app.ts';
+import type { AppTarget, AppViewer, InstalledApp } from './installed-app.ts';
 
 /** Everything the Builder screen needs to open an app. */
 export interface OpenedBuilder {
@@ -17,6 +17,7 @@ export interface OpenedBuilder {
   /** The chat history as the service sent it, unvalidated. */
   readonly initialMessages: readonly unknown[];
   readonly initialTokenStats: TokenStats;
+  readonly viewer: AppViewer;
   readonly previewSessionId: string;
   readonly previewInitialState: SessionState;
 }

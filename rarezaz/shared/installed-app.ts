@@ -96,11 +96,19 @@ export interface SessionSummary {
   readonly createdAt: string;
 }
 
+/** Whom an app is shown to: the device's user, under whose id operations run, with the name of the signed-in account. */
+export interface AppViewer {
+  readonly id: string;
+  readonly name: string | null;
+  readonly avatar: string | null;
+}
+
 /** Everything an app's window needs for its first render. */
 export interface OpenedApp {
   readonly app: InstalledApp;
   /** As stored. The page loads it tolerantly. */
   readonly spec: AppSpec;
+  readonly viewer: AppViewer;
   readonly session: SessionSummary;
   /** Newest first, at most 100. */
   readonly sessions: readonly SessionSummary[];

@@ -4,6 +4,7 @@ import { innerAgentSessionEntries } from '#infra/db/schema.ts';
 import { getSessionState, updateSessionState } from '#modules/apps/sessions/session-state.ts';
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { deviceViewer } from '#test/support/data/viewers.ts';
+import { Account } from '../cloud/account.ts';
 import { AppSessions } from './app-sessions.ts';
 import { AppStore } from './app-store.ts';
 
@@ -11,6 +12,7 @@ let data: ReturnType<typeof openPlatformData>;
 let apps: AppStore;
 let sessions: AppSessions;
 const agentMessages = vi.fn();
+const account = new Account();
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 4, 3), toFake: ['Date', 'setTimeout', 'clearTimeout'] });
@@ -18,7 +20,7 @@ beforeEach(async () => {
   await addUser('ada');
   const viewer = deviceViewer('ada');
   apps = new AppStore({ dataDir: data.folder, viewer });
-  sessions = new AppSessions({ viewer }, apps, { agentMessages, deleteSessionAnchor: vi.fn() });
+  sessions = new AppSessions({ viewer }, apps, { agentMessages, account, deleteSessionAnchor: vi.fn() });
   agentMessages.mockReset().mockResolvedValue({});
   const agents = { guide: { mode: 'main', systemPrompt: 'Guide' }, helper: { mode: 'sub', systemPrompt: 'Help' } };
   for (const id of ['a', 'b']) {
@@ -40,6 +42,7 @@ test('opens an app with its latest session, creating one if needed', async () =>
   expect(opened).toMatchObject({
     app: { id: 'a' },
     spec: { meta: { id: 'a' } },
+    viewer: { id: 'ada', name: null, avatar: null },
     session: { name: 'Notes · 2026-05-03', createdAt: '2026-05-03T00:00:00.000Z' },
     initialState: { tab: 1, filter: {} },
     initialMessages: [],

@@ -17,8 +17,8 @@ import { innerAgentSubpath, listUiMessages } from '#modules/apps/sessions/transc
 import type { UiMessage } from '#platform/agent/transcript-replay.ts';
 import type { AgentMessage } from '#platform/runtime/state/store.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
-import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
-import type { CloudCalls } from '../cloud/endpoints.ts';
+import type { AppViewer, OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
+import type { CloudClient } from '../cloud/cloud.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
 import type { AppStore } from './app-store.ts';
 
@@ -27,22 +27,22 @@ export const CLOUD_REPLAY_TIMEOUT_MS = 2500;
 
 const MAX_LISTED = 100;
 
-type SessionCalls = Pick<CloudCalls, 'agentMessages' | 'deleteSessionAnchor'>;
-
 export interface PreviewSessionInfo {
   readonly id: string;
   readonly initialState: SessionState;
 }
 
+type SessionCloud = Pick<CloudClient, 'account' | 'agentMessages' | 'deleteSessionAnchor'>;
+
 /** Opens apps and their sessions for the device's user. */
 export class AppSessions {
   readonly #viewer: RarezazRuntime['viewer'];
   readonly #apps: AppStore;
-  readonly #cloud: SessionCalls | undefined;
+  readonly #cloud: SessionCloud | undefined;
   readonly #deletions = new TaskQueue(8);
   readonly #appBySession = new Map<string, string>();
 
-  constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: SessionCalls) {
+  constructor({ viewer }: Pick<RarezazRuntime, 'viewer'>, apps: AppStore, cloud?: SessionCloud) {
     this.#viewer = viewer;
     this.#apps = apps;
     this.#cloud = cloud;
@@ -60,12 +60,18 @@ export class AppSessions {
     return {
       app,
       spec: loaded.spec,
+      viewer: this.viewer,
       session: toSummary(session),
       sessions: await this.listSessions(appId),
       initialState: await getSessionState(loaded.ownerId, session.id, loaded.spec.session?.initialState),
       initialMessages,
       initialActivities: [],
     };
+  }
+
+  get viewer(): AppViewer {
+    const { name = null, avatar = null } = this.#cloud?.account.profile ?? {};
+    return { id: this.#viewer.user.id, name, avatar };
   }
 
   /** Resolves the session a window shows: the requested one, else the latest, which is created if needed. */
@@ -147,7 +153,7 @@ export class AppSessions {
 }
 
 /** Messages by agent name. */
-type Chats = Awaited<ReturnType<CloudCalls['agentMessages']>>;
+type Chats = Awaited<ReturnType<CloudClient['agentMessages']>>;
 
 const toSummary = ({ id, name, createdAt }: SessionRecord): SessionSummary => ({
   id,

@@ -10,7 +10,7 @@ import { type InstallServices, installDraft } from './installer.ts';
 
 /** Installs the app's draft and loads a Builder session: the requested one if it exists, else the current one. */
 export async function openBuilder(
-  services: InstallServices & { readonly sessions: Pick<AppSessions, 'previewSession'> },
+  services: InstallServices & { readonly sessions: Pick<AppSessions, 'previewSession' | 'viewer'> },
   appId: string,
   sessionId?: string,
 ): Promise<OpenedBuilder> {
@@ -39,6 +39,7 @@ export async function openBuilder(
     liveTurnActive: turn?.live ?? (!other && draft.liveTurnActive),
     initialMessages: turn?.messages ?? [],
     initialTokenStats: tokenStats,
+    viewer: sessions.viewer,
     previewSessionId: preview.id,
     previewInitialState: preview.initialState,
   };

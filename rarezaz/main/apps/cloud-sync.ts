@@ -7,7 +7,7 @@ import { replaceCopiedRows } from './collections.ts';
 
 interface SyncServices {
   readonly apps: Pick<AppStore, 'tenantId'>;
-  readonly cloud: Pick<CloudCalls, 'fetchAppAsset' | 'appData'>;
+  readonly cloud: Pick<CloudCalls, 'fetchAppAsset' | 'appData' | 'me'>;
 }
 
 /** Copies the assets that are missing locally and returns their number. A local asset is never refreshed. */
@@ -28,13 +28,20 @@ export async function syncAssetsFromCloud(
   return written;
 }
 
-/** Copies every collection that the service has for the app and returns the number of rows written. */
+/**
+ * Copies every collection that the service has for the app and returns the number of rows written. Rows that name the
+ * user's account name the device's user here, so that the user finds their own.
+ */
 export async function syncCollectionsFromCloud(
   { apps: { tenantId }, cloud }: SyncServices,
   appId: string,
 ): Promise<number> {
+  const [data, account] = await Promise.all([cloud.appData(appId), cloud.me()]);
+  const localData: typeof data = JSON.parse(JSON.stringify(data), (_, value) =>
+    value === account?.id ? tenantId : value,
+  );
   let written = 0;
-  for (const [name, rows] of Object.entries(await cloud.appData(appId))) {
+  for (const [name, rows] of Object.entries(localData)) {
     written += await replaceCopiedRows({ tenantId, appId }, name, rows.filter(isPlainRecord));
   }
   return written;

@@ -63,6 +63,20 @@ describe('signing in and out', () => {
     expect((await openClient(newShell({ paths: { userData: tmpdir() } }), service.url)).status().loggedIn).toBe(false);
   });
 
+  test("the user's name is remembered across starts, until they sign out", async () => {
+    const shell = newShell();
+    const cloud = await signedIn(shell);
+    const changed = vi.fn();
+    cloud.account.on('changed', changed);
+    await cloud.me();
+    await cloud.me();
+    expect(changed).toHaveBeenCalledOnce();
+    const later = openCloudClient(shell, offline);
+    expect(later.account.profile).toEqual({ name: 'Demo account', avatar: null });
+    cloud.logout();
+    expect(openCloudClient(shell, offline).account.profile).toEqual({ name: null, avatar: null });
+  });
+
   test('a token that the keyring returns late does not undo a sign-out', async () => {
     const shell = newShell();
     await signedIn(shell);

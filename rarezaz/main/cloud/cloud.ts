@@ -1,12 +1,15 @@
+import { join } from 'node:path';
 import { DEFAULT_CLOUD_BASE_URL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import { dataFolder } from '../data-folder.ts';
+import { Account } from './account.ts';
 import { CloudConnection } from './connection.ts';
 import { DeviceTokenStore } from './device-token.ts';
 import { type CloudCalls, cloudCalls } from './endpoints.ts';
 import { type CloudStreams, cloudStreams } from './stream-endpoints.ts';
 
 /** The host's only client of the service. */
-export type CloudClient = CloudConnection & CloudCalls & CloudStreams;
+export type CloudClient = CloudConnection & CloudCalls & CloudStreams & { readonly account: Account };
 
 export interface CloudAddress {
   readonly baseUrl: string;
@@ -16,17 +19,24 @@ export interface CloudAddress {
   readonly refresh?: () => Promise<void>;
 }
 
-/** Starts restoring the device token from the credential store. With `sessionToken`, that store is never used. */
+/** Starts restoring the device token from the credential store. With `sessionToken`, nothing is stored. */
 export function openCloudClient(
   shell: Pick<DesktopShell, 'credentials' | 'getPath'>,
   address = process.env.KIVO_CLOUD_URL || DEFAULT_CLOUD_BASE_URL,
   sessionToken?: string,
 ): CloudClient {
   const baseUrl = address.replace(/\/$/, '');
-  const tokens =
-    sessionToken === undefined
-      ? new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl)
-      : undefined;
+  const isStored = sessionToken === undefined;
+  const tokens = isStored ? new DeviceTokenStore(shell.credentials, shell.getPath('userData'), baseUrl) : undefined;
   const connection = new CloudConnection(baseUrl, tokens, sessionToken);
-  return Object.assign(connection, cloudCalls(connection), cloudStreams(connection));
+  const calls = cloudCalls(connection);
+  const account = new Account(isStored ? join(dataFolder(shell), 'account.json') : undefined);
+  connection.on('token-changed', () => account.remember(null));
+  const me = async () => {
+    const user = await calls.me();
+    // Null may only mean that the token hasn't been read yet. The user may have signed out during the request.
+    if (user && connection.status().loggedIn) account.remember(user);
+    return user;
+  };
+  return Object.assign(connection, calls, cloudStreams(connection), { account, me });
 }

@@ -20,6 +20,8 @@ export interface CloudEvents {
   'upgrade-required': [{ readonly minHostVersion: string | null }];
   /** The service rejected the token (HTTP 401), and the host has signed out. */
   'auth-lost': [];
+  /** The user signed in or out. */
+  'token-changed': [];
   /** The token of an earlier run has been read from the credential store. */
   'token-restored': [];
 }
@@ -156,6 +158,7 @@ export class CloudConnection extends Emitter<CloudEvents> {
     this.#token = token;
     this.#hasTokenChanged = true;
     if (this.#tokens) inBackground('cloud', this.#tokens.save(token));
+    this.emit('token-changed');
   }
 }
 

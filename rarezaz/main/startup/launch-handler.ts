@@ -2,7 +2,7 @@ import { TaskQueue } from '#base/keyed-queue.ts';
 import type { InstalledApp, InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { installFromLink, installPackage } from '../apps/installer.ts';
-import { inBackground } from '../background.ts';
+import { inBackground, warnOnFailure } from '../background.ts';
 import { maySignIn } from '../consent/sign-in-question.ts';
 import type { HostContext } from '../context.ts';
 import { runInstall } from '../run-install.ts';
@@ -71,7 +71,10 @@ export class LaunchHandler implements Receiver {
       telemetry.track('Account.connected');
     } catch (error) {
       console.warn('[deep-link] auth token rejected:', (error as Error).message);
+      return;
     }
+    // Open apps show the user's name once it is known.
+    await warnOnFailure('[cloud] the account is unknown:', () => cloud.me());
   }
 }
 

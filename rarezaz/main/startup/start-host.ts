@@ -1,7 +1,7 @@
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { DesktopShell, ProcessEnd } from '#rarezaz/shell/desktop-shell.ts';
 import { reconcileInstalledApps } from '../apps/reconcile.ts';
-import { inBackground } from '../background.ts';
+import { inBackground, warnOnFailure } from '../background.ts';
 import type { CloudAddress } from '../cloud/cloud.ts';
 import type { HostContext } from '../context.ts';
 import { makeT } from '../i18n.ts';
@@ -82,6 +82,7 @@ function watchService({ cloud, broadcast, updater, telemetry }: HostContext): vo
     broadcast('host:upgrade-required', requirement);
     updater.checkSoon();
   });
+  cloud.account.on('changed', () => broadcast('cloud:changed', cloud.status()));
   cloud.on('token-restored', () => broadcast('cloud:changed', cloud.status()));
   cloud.on('auth-lost', () => {
     broadcast('cloud:changed', cloud.status());
@@ -128,10 +129,13 @@ function installApplicationMenu(context: HostContext): void {
   context.shell.menus?.setApplicationMenu(buildAppMenu(context));
 }
 
-/** Looks for updates and revocations. */
+/** Looks for updates, revocations and a new name of the user. */
 async function checkInstalledApps({ apps, cloud, broadcast }: HostContext, address?: CloudAddress): Promise<void> {
   await Promise.all([cloud.tokenLoaded, address?.refresh?.()]);
-  await reconcileInstalledApps(apps, cloud);
+  await Promise.all([
+    reconcileInstalledApps(apps, cloud),
+    warnOnFailure('[cloud] the account is unknown:', () => cloud.me()),
+  ]);
   broadcast('apps:changed');
 }
 

@@ -74,8 +74,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const [tokenStats, setTokenStats] = useState(opened.initialTokenStats);
   const [failure, setFailure] = useState<string>();
   const report = (error: Error) => setFailure(error.message);
-  const user = useCloudMe(cloud.loggedIn);
-  const isAdmin = user?.role === 'admin';
+  const isAdmin = useCloudMe(cloud.loggedIn)?.role === 'admin';
   const isDebugging = useDebugMode() && isAdmin;
   const workspace = useAppWorkspace(appId, cloud.loggedIn);
   const schedules = useSchedulesBadge(appId, cloud.loggedIn, tab === 'schedules');
@@ -168,7 +167,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           previewCounter={draft.previewCounter}
           onRefresh={actions.restartPreview}
           app={workspace.data?.app}
-          {...{ user, isDebugging, run }}
+          {...{ isDebugging, run }}
         />
       </main>
       <BuilderStatusBar workspace={workspace.data} {...{ draft, loaded, tokenStats, isDebugging }} />

@@ -3,12 +3,12 @@ import { useTranslations } from 'use-intl';
 import { AppRunner } from '#app-renderer/app-runner.tsx';
 import { CompactAgentInspector } from '#app-renderer/chat/agent-inspector.tsx';
 import { HostActivityButton, RunningAgentsHint } from '#app-renderer/chat/agent-status.tsx';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
 import type { HostChrome, PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
 import { BackTitleBar, TitleBarGroup, TitleSeparator } from '#platform/ui-kit/controls/title-bar.tsx';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
-import type { CloudUser } from '#rarezaz/shared/cloud.ts';
-import { useCloudMe } from '../host/cloud-me.ts';
+import type { AppViewer } from '#rarezaz/shared/installed-app.ts';
 import { openOutside } from '../host/open-outside.ts';
 import { createRarezazBridge } from '../host/rarezaz-bridge.ts';
 import { rarezazRuntimeTransport } from '../host/runtime-transport.ts';
@@ -30,8 +30,8 @@ export interface RunningAppProps {
 export function RunningApp({ app, isStandalone, onBack, reload, openSession }: RunningAppProps): ReactNode {
   const { opened, spec, degradedCount } = app;
   const { session, sessions } = opened;
-  const { id: appId, name, minHostVersion } = opened.app;
-  const viewer = useViewerRecord(app);
+  const { id: appId, name, minHostVersion, provenance } = opened.app;
+  const viewer = useMemo(() => pageViewer(spec, provenance, opened.viewer), [spec, provenance, opened.viewer]);
   const bridge = useMemo(() => (isStandalone ? createRarezazBridge(appId) : undefined), [isStandalone, appId]);
 
   const mode = resolveSessionsMode(spec.meta.rarezaz, spec.session?.mode);
@@ -110,21 +110,7 @@ function AppTitleBar({ name, onBack, children }: AppTitleBarProps): ReactNode {
 }
 
 /** On their own device the user has all of the app's roles. */
-function useViewerRecord({ spec, opened }: ReadyApp): PageViewer {
-  const user = useCloudMe(true);
-  const { provenance } = opened.app;
-  return useMemo(() => toViewer(user, provenance, spec.access?.roles), [user, provenance, spec]);
+function pageViewer(spec: AppSpec, provenance: string, viewer: AppViewer): PageViewer {
+  const isOwner = provenance === 'own' || provenance === 'local';
+  return { kind: 'user', ...viewer, isOwner, roles: (spec.access?.roles ?? []).map(({ id }) => id) };
 }
-
-const toViewer = (
-  user: CloudUser | null,
-  provenance: string,
-  roles: readonly { readonly id: string }[] = [],
-): PageViewer => ({
-  kind: 'user',
-  id: user?.id ?? null,
-  name: user?.displayName ?? user?.username ?? null,
-  avatar: user?.avatarUrl ?? null,
-  isOwner: provenance === 'own' || provenance === 'local',
-  roles: roles.map(({ id }) => id),
-});

@@ -35,6 +35,7 @@ export async function openBuilderStage() {
       spec: appSpec({ pages: { main: { type: 'Page', children: [] } } }),
       ...{ target: 'web', landingUrl: `https://kivo.test/apps/${appId}`, builderSession: { id: 'first' } },
       ...{ modelTier: null, liveTurnActive: false, initialMessages: [], initialTokenStats: EMPTY_TOKEN_STATS },
+      viewer: { id: 'device', name: 'Ada', avatar: null },
       ...{ previewSessionId: 'preview', previewInitialState: {}, ...fields },
     });
 

@@ -6,7 +6,6 @@ import { openOutside } from '#rarezaz/renderer/host/open-outside.ts';
 import { createRarezazBridge } from '#rarezaz/renderer/host/rarezaz-bridge.ts';
 import { createPreviewRuntimeTransport } from '#rarezaz/renderer/host/runtime-transport.ts';
 import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
-import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import { type PreviewAudience, previewFields, previewViewer, type ViewAs } from './view-as.ts';
 
 interface LivePreviewProps {
@@ -14,18 +13,17 @@ interface LivePreviewProps {
   readonly spec: AppSpec;
   readonly audience: PreviewAudience;
   readonly viewAs: ViewAs;
-  readonly user: CloudUser | null;
 }
 
 /** Runs the draft against the local runtime. Its transport is fixed at mount: key it by the identity it runs as. */
-export function LivePreview({ opened, spec, audience, viewAs, user }: LivePreviewProps): ReactNode {
+export function LivePreview({ opened, spec, audience, viewAs }: LivePreviewProps): ReactNode {
   const appId = opened.app.id;
   const [fixedProps] = useState(() => ({
     initialState: mergeInitialState(spec.session?.initialState ?? {}, opened.previewInitialState),
     transport: createPreviewRuntimeTransport(previewFields(viewAs, audience)),
     rarezazBridge: audience.isWebApp ? undefined : createRarezazBridge(appId),
   }));
-  const viewer = useMemo(() => previewViewer(viewAs, audience, user), [viewAs, audience, user]);
+  const viewer = useMemo(() => previewViewer(viewAs, audience, opened.viewer), [viewAs, audience, opened]);
   return (
     <AppRunner
       {...fixedProps}

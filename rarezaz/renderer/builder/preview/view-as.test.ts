@@ -22,7 +22,7 @@ test.each<[string, ViewAs, Partial<PreviewAudience>, object, object]>([
 ])('the preview runs as %s', (_, choice, changes, viewer, fields) => {
   const audience = { ...web, ...changes };
   const viewAs = effectiveViewAs(choice, audience);
-  const user = { id: 'u', username: 'ada', displayName: null, avatarUrl: null };
+  const user = { id: 'u', name: 'ada', avatar: null };
   expect(previewViewer(viewAs, audience, user)).toMatchObject({ name: viewAs === 'guest' ? null : 'ada', ...viewer });
   expect(previewFields(viewAs, audience)).toEqual(fields);
 });

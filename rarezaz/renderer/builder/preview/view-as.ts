@@ -3,7 +3,7 @@ import { compileAccessPolicy, effectiveRoles, ownerEffectiveRoles } from '#platf
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { PageViewer } from '#platform/runtime/react/runtime-hooks.ts';
 import type { PreviewFields } from '#rarezaz/renderer/host/runtime-transport.ts';
-import type { CloudUser } from '#rarezaz/shared/cloud.ts';
+import type { AppViewer } from '#rarezaz/shared/installed-app.ts';
 
 /** "" is the author; "none" is a signed-in user without roles. */
 export type ViewAs = '' | 'none' | 'guest' | `role:${string}`;
@@ -32,16 +32,14 @@ export const simulatedRoles = (viewAs: ViewAs): string[] =>
   viewAs.startsWith('role:') ? [viewAs.slice('role:'.length)] : [];
 
 /** The viewer that the preview's pages see. */
-export function previewViewer(viewAs: ViewAs, audience: PreviewAudience, user: CloudUser | null): PageViewer {
+export function previewViewer(viewAs: ViewAs, audience: PreviewAudience, user: AppViewer): PageViewer {
   if (viewAs === 'guest') return { kind: 'guest', id: null, name: null, avatar: null, isOwner: false, roles: [] };
   const { isWebApp, isOwnApp, ownerRoles } = audience;
   const policy = compileAccessPolicy(audience);
   const ownRoles = isWebApp && isOwnApp ? ownerEffectiveRoles(policy, ownerRoles) : policy.roles;
   return {
     kind: 'user',
-    id: user?.id ?? null,
-    name: user?.displayName ?? user?.username ?? null,
-    avatar: user?.avatarUrl ?? null,
+    ...user,
     isOwner: viewAs === '' && isOwnApp,
     roles: viewAs === '' ? ownRoles : effectiveRoles(policy, { signedIn: true, memberRoles: simulatedRoles(viewAs) }),
   };
