@@ -101,6 +101,21 @@ test('a late sign-in fetches the chats that were missing when the app was opened
   await button('Back').click();
 });
 
+test('an app that was updated keeps its document while it is open, but shows a new name of the user', async () => {
+  const greeting = (content: string) =>
+    appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text', content }] } } });
+  await openApp('diary', greeting('Hello {{ runtime.viewer.name }}'));
+  await text('Hello Ada');
+  const updated = openedApp('diary', greeting('Welcome'));
+  await answer('apps.open', { ...updated, viewer: { id: 'device', name: 'Bea', avatar: null } });
+  await emit('cloud:changed', { baseUrl: 'https://kivo.test', loggedIn: false, upgradeRequired: false });
+  await text('Hello Bea');
+  await button('Back').click();
+  await emit('host:navigate', { route: '/app/diary' });
+  await text('Welcome');
+  await button('Back').click();
+});
+
 test('the arrow keys reach every session and its buttons, also after one is deleted', async () => {
   const spec = appSpec({ pages: { main: { type: 'Page', children: [] } } });
   await openApp('notes', spec, ['First', 'Second', 'Third']);

@@ -4,7 +4,6 @@ import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { loadSpecEnvelope, SpecEnvelopeUnsupportedError } from '#platform/dsl/loading/load-spec.ts';
 import { onSessionRenamed } from '#platform/runtime/transport/session-renamed.ts';
 import type { HostEvents } from '#rarezaz/shared/api.ts';
-import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import type { OpenedApp, SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost, onHostEvent } from '#rarezaz/shared/invoke-host.ts';
 
@@ -24,17 +23,22 @@ export interface ReadyApp {
   readonly degradedCount: number;
 }
 
-/** Opens the given session, or the host's pick. During a reload the previous result stays on screen. */
+/**
+ * Opens the given session, or the host's pick. During a reload the previous result stays on screen, and afterwards its
+ * document does.
+ */
 export function useLoadedApp(
   appId: string,
   sessionId: string | undefined,
 ): readonly [app: LoadedApp, reload: () => void] {
   const [app, setApp] = useState<LoadedApp>({ kind: 'loading' });
   const [loads, setLoads] = useState(0);
+  const reload = useCallback(() => setLoads(count => count + 1), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `loads` triggers a refetch
   useEffect(() => {
     let isCurrent = true;
-    const show = (next: LoadedApp) => isCurrent && setApp(before => (before.kind === 'failed' ? before : next));
+    const show = (next: LoadedApp) =>
+      isCurrent && setApp(before => (before.kind === 'failed' ? before : reloaded(before, next)));
     invokeHost('apps.open', { appId, sessionId })
       .then(readOpenedApp)
       .then(show, (error: Error) => show({ kind: 'failed', message: error.message }));
@@ -44,19 +48,28 @@ export function useLoadedApp(
   }, [appId, sessionId, loads]);
   useEffect(() => {
     const rename = (renamed: SessionName) => setApp(before => withSessionName(before, renamed));
-    // The service has the chats of agents, so they are missing from an app that was opened before.
-    const onSignIn = ({ loggedIn }: CloudStatus) => loggedIn && setLoads(count => count + 1);
     const subscriptions = [
       // Agent turns report a name inside the page; the host reports the names that operations cause.
       onSessionRenamed(rename),
       onHostEvent('session:named', rename),
-      onHostEvent('cloud:changed', onSignIn),
+      // The user may have another name, and the service has the chats of agents.
+      onHostEvent('cloud:changed', reload),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
     };
-  }, []);
-  return [app, useCallback(() => setLoads(count => count + 1), [])];
+  }, [reload]);
+  return [app, reload];
+}
+
+/**
+ * A running session keeps its document, since its queries and actions come from there. An update that was installed
+ * meanwhile is shown when the window is reloaded or opens another session.
+ */
+function reloaded(before: LoadedApp, next: LoadedApp): LoadedApp {
+  if (before.kind !== 'ready' || next.kind !== 'ready') return next;
+  const { app, spec, session } = before.opened;
+  return next.opened.session.id === session.id ? { ...before, opened: { ...next.opened, app, spec } } : next;
 }
 
 type SessionName = HostEvents['session:named'];
