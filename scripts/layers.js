@@ -82,6 +82,7 @@ export const LAYERS = {
     ...under(
       'src/lib/platform/operations',
       'invoke.ts',
+      'app-data',
       'registry.ts',
       'platform/db',
       'platform/file',

@@ -7,12 +7,12 @@ import { ensureLocalPlatformSchema } from '#infra/db/local-schema.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { apps, collections, users } from '#infra/db/schema.ts';
 import { runWithRequestContext } from '#infra/request-context.ts';
+import { applyDeclaredCollections, replaceCopiedRows } from '#modules/apps/collections/installed-rows.ts';
 import type { AppScope } from '#modules/apps/collections/registry.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { parseStoredAppSpec } from '#platform/dsl/loading/load-spec.ts';
 import { executeAppBehavior } from '#platform/headless/execute-app-behavior.ts';
 import { invokeUnlogged } from '#platform/operations/invoke.ts';
-import { applyDeclaredCollections, replaceCopiedRows } from '#rarezaz/main/apps/collections.ts';
 import { checkParams } from '../check-params.ts';
 import type { ServiceApp, ServiceState } from '../service-state.ts';
 

@@ -164,7 +164,7 @@ export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | '
 }
 
 export interface HostOperationReply extends RunOperationReply {
-  /** A long list, in place of `result`: its JSON in UTF-8. */
+  /** In place of `result`, if that comes from another process: its JSON in UTF-8. */
   readonly resultJson?: Uint8Array | undefined;
 }
 

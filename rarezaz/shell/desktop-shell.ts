@@ -122,6 +122,8 @@ export interface ShellEvents {
   activate: [];
   /** The shell keeps running without windows; the listener decides whether to quit. */
   'all-windows-closed': [];
+  /** The windows are about to close, and their pages will make their last calls. */
+  quitting: [];
   'page-process-ended': [end: ProcessEnd & { readonly page: ShellPage }];
   /** A page logged a warning or an error, or threw one. */
   'page-complaint': [page: ShellPage, text: string];

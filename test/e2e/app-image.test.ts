@@ -96,8 +96,10 @@ describe('a host that runs from the image', () => {
       ([channel, request]) => window.kivoRarezaz?.invoke(channel as string, request),
       [channel, request as unknown],
     ) as Promise<HostReply<Channel>>;
-  const run = async (operation: string, params: Record<string, unknown> = {}) =>
-    (await call('runtime.runOperation', { appId, operation, params })).result;
+  const run = async (operation: string, params: Record<string, unknown> = {}) => {
+    const { result, resultJson } = await call('runtime.runOperation', { appId, operation, params });
+    return resultJson ? JSON.parse(new TextDecoder().decode(resultJson)) : result;
+  };
 
   /** Serves a release and lets the host check for it. Retried, since it may join the host's scheduled check. */
   function offer(feed: string, image: Buffer<ArrayBuffer>, outcome: RegExp): Promise<void> {

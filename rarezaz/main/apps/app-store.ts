@@ -8,12 +8,15 @@ import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { db } from '#infra/db/db.ts';
 import { apps, sessions } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
-import { deleteApp } from '#modules/apps/delete-app.ts';
+import { collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
+import { deleteApp, deleteAppRow } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { faultyField } from '#platform/dsl/document/document-limits.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
+import { getAppProcesses } from '#platform/operations/app-data/app-processes.ts';
+import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import type { PreviewSpecResult } from '#rarezaz/shared/builder.ts';
 import type {
   AppAuthor,
@@ -29,7 +32,6 @@ import { warnOnFailure } from '../background.ts';
 import { abilitiesOf } from '../consent/abilities.ts';
 import { installFailure } from '../install-failure.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
-import { applyDeclaredCollections } from './collections.ts';
 import { DiskReserve } from './disk-reserve.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
@@ -135,7 +137,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const isNew = await this.#writeRow(spec, title, now);
     let record: InstallRecord;
     try {
-      await applyDeclaredCollections(app, spec.data?.collections);
+      const declared = spec.data?.collections ?? {};
+      const collectionIds = await collectionIdsOf(app.appId);
+      const scope = { appId: app.appId, collectionIds, newCollections: Object.keys(declared).length };
+      await runAppTask(scope, 'applyDeclaredCollections', app, declared);
       for (const asset of input.assets ?? []) await writeAsset({ ...asset, ...app, scope: 'app-asset' });
       record = this.#writeRecord(spec, input, now);
     } catch (error) {
@@ -254,12 +259,24 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return this.#changes.run(async () => {
       const launcher = this.launcher(appId);
       const owned = await db.select({ id: sessions.id }).from(sessions).where(eq(sessions.appId, appId));
+      getAppProcesses()?.end(appId);
       await this.#reserve.lendTo(async () => {
-        await deleteApp(appId);
+        const remains = await deleteAppRow(appId);
         this.#records.delete(appId);
         const sessionIds = owned.map(({ id }) => id);
         this.emit('removed', appId, launcher, sessionIds);
+        await runAppTask(remains, 'deleteRemains', remains);
       });
+    });
+  }
+
+  /** Finishes removals that were cut off. */
+  dropOrphanedTables(): Promise<void> {
+    return this.#changes.run(async () => {
+      const collectionIds = await orphanedCollectionIds();
+      if (collectionIds.length === 0) return;
+      const remains = { appId: '', collectionIds, locators: [] };
+      await this.#reserve.lendTo(() => runAppTask(remains, 'deleteRemains', remains));
     });
   }
 

@@ -1,9 +1,10 @@
 // Copies an app's assets and data from the service to this device.
 import { isPlainRecord } from '#base/records.ts';
 import { getActiveAssetByName, writeAsset } from '#modules/apps/assets/service.ts';
+import { collectionIdsOf } from '#modules/apps/collections/registry.ts';
+import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import type { CloudCalls, OwnDraft } from '../cloud/endpoints.ts';
 import type { AppStore } from './app-store.ts';
-import { replaceCopiedRows } from './collections.ts';
 
 interface SyncServices {
   readonly apps: Pick<AppStore, 'tenantId'>;
@@ -40,9 +41,11 @@ export async function syncCollectionsFromCloud(
   const localData: typeof data = JSON.parse(JSON.stringify(data), (_, value) =>
     value === account?.id ? tenantId : value,
   );
+  const scope = { appId, collectionIds: await collectionIdsOf(appId) };
   let written = 0;
   for (const [name, rows] of Object.entries(localData)) {
-    written += await replaceCopiedRows({ tenantId, appId }, name, rows.filter(isPlainRecord));
+    const copies = rows.filter(isPlainRecord);
+    written += await runAppTask(scope, 'replaceCopiedRows', { tenantId, appId }, name, copies);
   }
   return written;
 }

@@ -20,9 +20,9 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'runtime-'));
   started = [];
 });
-afterEach(() => {
+afterEach(async () => {
   vi.unstubAllEnvs();
-  for (const runtime of started) runtime.close();
+  for (const runtime of started) await runtime.close();
   rmSync(folder, { recursive: true });
 });
 
@@ -51,7 +51,7 @@ test('an app’s operation runs in its own process and calls the platform and th
   const context = { tenantId: viewer.user.id, appId: 'app', viewer: { kind: 'user', id: viewer.user.id } } as const;
   expect(await invokeOperation('note', { text: 'hi' }, context)).toEqual([true, 'hi', 'from the service', true]);
   expect(dispatchPlatformOp).toHaveBeenCalledWith('platform.ai.generate', { prompt: 'hi' }, { appId: 'app' });
-  stop();
+  await stop();
   expect(getLocalControlPlane()).toBeNull();
   expect(() => getControlPlane()).toThrow('no local control plane is installed');
 });
@@ -79,12 +79,12 @@ test('the device user persists, and the environment can set the data directory',
   const file = readFileSync(join(first.dataDir, 'device.json'), 'utf8');
   expect(file).toBe(JSON.stringify({ deviceUserId: id, createdAt: JSON.parse(file).createdAt }, null, 2));
   await db.update(users).set({ displayName: 'Ada', username: 'ada' }).where(eq(users.id, id));
-  stop();
+  await stop();
   const second = await boot();
   expect(second.firstRun).toBe(false);
   expect(second.viewer.user).toEqual({ ...first.viewer.user, displayName: 'Ada', username: 'ada' });
   await db.update(users).set({ displayName: null });
-  stop();
+  await stop();
   expect((await boot()).viewer.user.displayName).toBe('This device');
 });
 
@@ -94,7 +94,7 @@ test('without a usable device file, the database’s device user is taken again'
   // Left by an older host that had lost the file.
   await addUser('device-0');
   await addApp('app', id);
-  stop();
+  await stop();
   for (const content of [
     undefined,
     '',
@@ -108,7 +108,7 @@ test('without a usable device file, the database’s device user is taken again'
     const { firstRun, viewer } = await boot();
     expect([firstRun, viewer.user.id, JSON.parse(readFileSync(path, 'utf8')).deviceUserId]).toEqual([false, id, id]);
     expect(await loadAppForViewer(viewer, 'app', { draft: true })).toMatchObject({ id: 'app' });
-    stop();
+    await stop();
   }
 });
 

@@ -1,5 +1,6 @@
 import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/local-runtime.ts';
 import type { UserViewer } from '#modules/auth/viewer.ts';
+import { getAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import { dataFolder } from '../data-folder.ts';
@@ -15,8 +16,10 @@ export interface RarezazRuntime {
   readonly viewer: UserViewer;
   readonly firstRun: boolean;
   readonly runners: AppRunners;
+  /** Stops long work on apps' data, so that the last small writes needn't wait for it. */
+  stopLongWork(): Promise<void>;
   /** Aborts running operations and closes the database. */
-  close(): void;
+  close(): Promise<void>;
 }
 
 /** Starts the local platform and installs its database, storage and control plane as the process-wide defaults. */
@@ -35,15 +38,17 @@ export async function bootRarezazRuntime(
       nameSessionText: text => cloud.nameSessionText(text),
     },
   });
-  const close = () => {
+  const stopLongWork = async () => getAppProcesses()?.close();
+  const close = async () => {
     runners.close();
+    await stopLongWork();
     local.close();
   };
   try {
     const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));
-    return { dataDir, local, ...device, runners, close };
+    return { dataDir, local, ...device, runners, stopLongWork, close };
   } catch (error) {
-    close();
+    await close();
     throw error;
   }
 }

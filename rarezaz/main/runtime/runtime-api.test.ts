@@ -65,7 +65,7 @@ beforeAll(async () => {
   await addApp('other', owner);
 });
 afterAll(async () => {
-  runtime.close();
+  await runtime.close();
   await service.close();
   rmSync(userData, { recursive: true });
 });

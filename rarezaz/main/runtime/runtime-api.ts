@@ -2,7 +2,7 @@
 
 import { Emitter } from '#base/emitter.ts';
 import { fieldAt, ownField } from '#base/records.ts';
-import { SerializedList } from '#base/serialized-list.ts';
+import { SerializedJson } from '#base/serialized-json.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
 import type { LocalControlPlane } from '#infra/control-plane/local/local-control-plane.ts';
 import { isCloudServedPlatformOp } from '#infra/control-plane/local/op-facade.ts';
@@ -79,8 +79,8 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     }
     const mayName = session !== undefined && origin === 'user';
     const sessionRenamed = mayName ? await this.#nameSession(app, session.id, params) : null;
-    return result instanceof SerializedList
-      ? { result: null, resultJson: result.json, sessionRenamed }
+    return result instanceof SerializedJson
+      ? { result: null, resultJson: result.bytes, sessionRenamed }
       : { result, sessionRenamed };
   }
 

@@ -23,7 +23,7 @@ const program = `
   for (const id of ['a', 'b', 'c']) {
     await first.apps.installSpec({ spec: appSpec({ meta: { id, name: id }, data }), source: 'local' });
   }
-  first.runtime.close();
+  await first.runtime.close();
   await fillDisk();
   const context = await start();
   const { apps, runtime, sessions } = context;
@@ -41,7 +41,7 @@ const program = `
     await apps.remove(id);
   }
   console.log((await apps.list()).map(app => app.id).join());
-  runtime.close();
+  await runtime.close();
 `;
 
 test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsaved work and removes apps', async () => {

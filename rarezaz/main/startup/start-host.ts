@@ -62,6 +62,10 @@ export async function startHost(
     // The first request sets up TLS, and meanwhile this process can't answer the page.
     const isShown = untilListening(firstWindow.page);
     inBackground(
+      'orphaned tables',
+      isShown.then(() => apps.dropOrphanedTables()),
+    );
+    inBackground(
       'reconcile',
       isShown.then(() => checkInstalledApps(context)),
     );
@@ -141,6 +145,7 @@ async function checkInstalledApps({ apps, cloud, broadcast }: HostContext, addre
 
 /** Registers the quit and reactivation handlers. */
 function registerLifecycle({ shell, runtime, launchpad, integration, telemetry }: HostContext): void {
+  shell.on('quitting', () => inBackground('quit', runtime.stopLongWork()));
   shell.onQuit(async () => {
     integration.dispose();
     telemetry.dispose();

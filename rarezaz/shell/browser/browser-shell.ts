@@ -230,6 +230,7 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   #quit(code: number): Promise<void> {
     this.#quitting ??= (async () => {
       this.#stopListening?.();
+      this.emit('quitting');
       await this.#browser?.close();
       // A call that a page made while closing may still be writing.
       await withTimeout(LAST_CALLS_TIMEOUT_MS, Promise.allSettled(this.#pendingCalls), undefined);

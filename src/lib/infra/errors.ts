@@ -70,6 +70,10 @@ export function appOrExpectedErrorBody(error: unknown): ErrorBody | null {
   };
 }
 
+/** For a failed statement the database's own error. Those around it quote all its values. */
+export const innermostCause = (failure: unknown): unknown =>
+  Error.isError(failure) && failure.cause !== undefined ? innermostCause(failure.cause) : failure;
+
 const MAX_CAUSE_DEPTH = 5;
 
 /** An error's message followed by the messages of its `cause` chain. */

@@ -194,6 +194,7 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 
   async quit(): Promise<void> {
+    this.emit('quitting');
     for (const window of this.allWindows) window.close();
     for (const handler of this.#quitHandlers) await handler();
     this.exitCode ??= 0;

@@ -8,6 +8,7 @@ import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { apps, users } from '#infra/db/schema.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
+import { AppProcesses, installAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 
 /** Puts a new database and object store in use. Call `close` when the test is over. */
 export function openPlatformData(path = ':memory:') {
@@ -15,11 +16,14 @@ export function openPlatformData(path = ':memory:') {
   const local = createLocalSqliteDb(path);
   ensureLocalPlatformSchema(local);
   installLocalDb(local);
-  installLocalObjectStore(new FsObjectStore(join(folder, 'files')));
+  const files = join(folder, 'files');
+  installLocalObjectStore(new FsObjectStore(files));
+  if (path !== ':memory:') installAppProcesses(new AppProcesses(path, files));
   return {
     folder,
     sqlite: local.sqlite,
     close() {
+      installAppProcesses(undefined);
       installLocalDb(undefined);
       installLocalObjectStore(undefined);
       local.close();

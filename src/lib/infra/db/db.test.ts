@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,7 +12,7 @@ import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
 import type { D1Binding, D1Statement } from './d1-binding.ts';
-import { activeDb, atomicWrite, db, writeUnflushed } from './db.ts';
+import { atomicWrite, db, writeUnflushed } from './db.ts';
 import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
@@ -141,58 +140,24 @@ test('only writeUnflushed skips fsync', async () => {
   });
 });
 
-test('while another connection writes, reads go on and writes wait in order', async () => {
+test('while another process writes, reads go on and writes wait in order', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
-  data = openPlatformData(join(folder, 'data.db'));
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const elsewhere = activeDb().sharing?.runWrite(() => promise);
+  const path = join(folder, 'data.db');
+  data = openPlatformData(path);
+  const other = new DatabaseSync(path);
+  other.exec('BEGIN IMMEDIATE');
   const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });
   const names = async () =>
     (await db.all<{ id: string }>(sql`SELECT id FROM users ORDER BY rowid`)).map(({ id }) => id);
   await writeUnflushed(user('log'));
-  const writes = [atomicWrite(() => [user('a'), user('b')]), user('c').returning({ id: users.id })] as const;
+  const writes = [atomicWrite(() => [user('a'), user('b')]), user('c').returning({ id: users.id }).all()] as const;
   expect(await names()).toEqual([]);
-  resolve();
+  other.exec('COMMIT');
+  // The lock is free, but the others were first.
+  const last = user('d').run();
   expect(await Promise.all(writes)).toEqual([[1, 1], [{ id: 'c' }]]);
-  await elsewhere;
-  expect(await names()).toEqual(['log', 'a', 'b', 'c']);
-  rmSync(folder, { recursive: true });
-});
-
-test('a long write gives way to others, and is completed later', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
-  const path = join(folder, 'data.db');
-  data = openPlatformData(path);
-  const runLongWrite = activeDb().sharing?.runLongWrite;
-  data.sqlite.exec('CREATE TABLE plan AS SELECT 1e18 AS steps');
-  const long = runLongWrite?.(
-    `CREATE TABLE result AS WITH RECURSIVE step(n) AS
-      (SELECT 1 UNION ALL SELECT n + 1 FROM step WHERE n < (SELECT steps FROM plan)) SELECT max(n) AS n FROM step`,
-  );
-  const other = new DatabaseSync(path);
-  await vi.waitFor(() => expect(() => other.exec('BEGIN IMMEDIATE; ROLLBACK')).toThrow('locked'));
-  other.close();
-  await db.run(sql`UPDATE plan SET steps = 3`);
-  await long;
-  expect(await db.get(sql`SELECT n FROM result`)).toEqual({ n: 3 });
-  await expect(runLongWrite?.('DROP TABLE missing')).rejects.toThrow('no such table: missing');
-  rmSync(folder, { recursive: true });
-});
-
-test('a long write ends with its host, which may start again at once', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
-  const path = join(folder, 'data.db');
-  createLocalSqliteDb(path).close();
-  const endless =
-    'CREATE TABLE result AS WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) FROM step';
-  const program = `import { createLocalSqliteDb } from ${JSON.stringify(join(import.meta.dirname, 'local-sqlite.ts'))};
-    await createLocalSqliteDb(process.argv[1]).sharing.runLongWrite(process.argv[2]);`;
-  const host = spawn(process.execPath, ['--no-warnings', '--input-type=module', '-e', program, path, endless]);
-  const other = new DatabaseSync(path);
-  const write = () => other.exec('BEGIN IMMEDIATE; ROLLBACK');
-  await vi.waitFor(() => expect(write).toThrow('locked'));
-  host.kill('SIGKILL');
-  await vi.waitFor(write);
+  await last;
+  expect(await names()).toEqual(['log', 'a', 'b', 'c', 'd']);
   other.close();
   rmSync(folder, { recursive: true });
 });
@@ -238,27 +203,23 @@ test.each([
   expect(shown).toMatchObject({ code, message: expect.stringMatching(/^[A-Z][a-z ,']+\./) });
 });
 
-test('a write waits while another program writes', async () => {
+test('a start waits while another program writes', async () => {
   const path = join(tmpdir(), `kivo-busy-${process.pid}.db`);
   onTestFinished(() => rmSync(path));
-  data = openPlatformData(path);
-  const isWriting = new Int32Array(new SharedArrayBuffer(4));
+  createLocalSqliteDb(path).close();
   const backup = `
-    const { parentPort, workerData: [path, isWriting] } = require('node:worker_threads');
-    const other = new (require('node:sqlite').DatabaseSync)(path);
+    const { parentPort, workerData } = require('node:worker_threads');
+    const other = new (require('node:sqlite').DatabaseSync)(workerData);
     other.exec('BEGIN IMMEDIATE');
     parentPort.postMessage('locked');
-    // Holds the lock until the main thread is about to write, and a moment longer.
-    Atomics.wait(isWriting, 0, 0);
-    Atomics.wait(isWriting, 0, 1, 100);
+    // Until the main thread waits for the lock.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
     other.exec('COMMIT');
     other.close();
   `;
-  const worker = new Worker(backup, { eval: true, workerData: [path, isWriting] });
+  const worker = new Worker(backup, { eval: true, workerData: path });
   await once(worker, 'message');
-  Atomics.store(isWriting, 0, 1);
-  Atomics.notify(isWriting, 0);
-  await addUser('ada');
+  data = openPlatformData(path);
   await once(worker, 'exit');
 });
 

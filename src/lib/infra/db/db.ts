@@ -55,8 +55,8 @@ export async function atomicWrite(build: (handle: Db) => readonly Statement[]): 
   return statements.length > 0 ? (await batch(statements)).map(changedRows) : [];
 }
 
-/** The local driver reports `changes` on the result, D1 inside `meta`. */
-function changedRows(result: unknown): number {
+/** The number of rows that a statement changed. The local driver reports it on the result, D1 inside `meta`. */
+export function changedRows(result: unknown): number {
   const { changes, meta } = result as { changes?: number; meta?: { changes?: number } };
   return changes ?? meta?.changes ?? 0;
 }

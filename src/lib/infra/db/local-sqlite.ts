@@ -1,7 +1,7 @@
-// The database of the desktop host: one SQLite file. The host writes through one connection; large collections have more.
+// The database of the desktop host: one SQLite file. Besides the host, the processes of apps with much data open it.
 import { existsSync, writeFileSync } from 'node:fs';
-import { DatabaseSync, type StatementSync } from 'node:sqlite';
-import type { Query } from 'drizzle-orm';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import type { Query, SQL } from 'drizzle-orm';
 import { BetterSQLiteSession } from 'drizzle-orm/better-sqlite3/session';
 import {
   createTableRelationsHelpers,
@@ -9,11 +9,10 @@ import {
   type TablesRelationalConfig,
 } from 'drizzle-orm/relations';
 import { BaseSQLiteDatabase } from 'drizzle-orm/sqlite-core';
-import type { Batch, Db, DbSharing, Runnable, Statement } from './handle.ts';
+import type { Batch, Db, Runnable, Statement } from './handle.ts';
+import { HostWrites } from './host-writes.ts';
 import { InsertDialect } from './insert-dialect.ts';
-import { LongWrites } from './long-writes.ts';
 import * as schema from './schema.ts';
-import { BUSY_TIMEOUT_MS, WriteTurns } from './write-turns.ts';
 
 export interface LocalDb extends Db {
   readonly batch: Batch;
@@ -21,15 +20,25 @@ export interface LocalDb extends Db {
   readonly sqlite: DatabaseSync;
 }
 
-/** Opens the database at `path`, or one in memory for ":memory:". */
-export function createLocalSqliteDb(path: string): LocalDb {
+/** How long a start waits for another program that is writing, such as a backup. */
+const START_TIMEOUT_MS = 3000;
+
+/** Other apps' changes may take long. */
+const BUSY_TIMEOUT_MS = 600_000;
+
+/**
+ * Opens the database at `path`, or one in memory for ":memory:". With `isForMuchData`, writes block the thread while
+ * another process writes, and long results can be read row by row.
+ */
+export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}): LocalDb {
   // SQLite would create the file world-readable. Its WAL and SHM files inherit this mode.
   if (path !== ':memory:' && !existsSync(path)) writeFileSync(path, '', { mode: 0o600 });
-  const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+  const sqlite = new DatabaseSync(path, { timeout: START_TIMEOUT_MS });
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
     // With FULL, a committed row survives a power cut, not only a crash.
     sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+    sqlite.exec(`PRAGMA busy_timeout = ${isForMuchData ? BUSY_TIMEOUT_MS : 0}`);
   } catch (error) {
     sqlite.close();
     throw error;
@@ -37,39 +46,31 @@ export function createLocalSqliteDb(path: string): LocalDb {
   const { tables, tableNamesMap } = extractTablesRelationalConfig(schema, createTableRelationsHelpers);
   const config = { fullSchema: schema, schema: tables, tableNamesMap };
   const dialect = new InsertDialect();
-  const turns = new WriteTurns();
-  const session = new BetterSQLiteSession(clientOf(sqlite), dialect, config);
-  takeTurns(session, turns);
+  const writes = new HostWrites();
+  const client = clientOf(sqlite);
+  const session = new BetterSQLiteSession(client, dialect, config);
+  queueWrites(session, writes);
   const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
-  const batch: Batch = async statements => turns.run(() => inTransaction(sqlite, () => statements.map(runStatement)));
+  const batch: Batch = async statements => writes.run(() => inTransaction(sqlite, () => statements.map(runStatement)));
+  const iterate = (query: SQL): Iterable<unknown> => {
+    const { sql, params } = dialect.sqlToQuery(query);
+    return client.prepare(sql).iterate(...(params as SQLInputValue[]));
+  };
   const runUnflushed = (statement: Runnable) => {
-    const written = turns.run(() => {
+    const written = writes.run(() => {
       sqlite.exec('PRAGMA synchronous = NORMAL');
       try {
         statement.run();
       } finally {
         sqlite.exec('PRAGMA synchronous = FULL');
       }
-    }, true);
-    // Not awaited: it may have to wait for another connection's write. Closing the database drops it.
+    });
+    // Not awaited: it may have to wait for another process's write. Closing the database drops it.
     written?.catch(error => sqlite.isOpen && console.error('[db] an unflushed write failed:', error));
-  };
-  const longWrites = new LongWrites(path, turns);
-  const sharing: DbSharing = {
-    file: path,
-    runWrite: write => turns.runElsewhere(write),
-    async runLongWrite(statement) {
-      try {
-        await longWrites.run(statement);
-      } catch (error) {
-        // It may still have waited when the database was closed.
-        if (sqlite.isOpen) throw error;
-      }
-    },
   };
   return Object.defineProperties(builder, {
     batch: { value: batch },
-    sharing: { value: path === ':memory:' ? undefined : sharing },
+    iterate: { value: isForMuchData ? iterate : undefined },
     runUnflushed: { value: runUnflushed },
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },
@@ -78,15 +79,15 @@ export function createLocalSqliteDb(path: string): LocalDb {
 
 type Session = BetterSQLiteSession<Record<string, unknown>, TablesRelationalConfig>;
 
-/** Lets the session's writes take turns. Reads needn't wait for anything. */
-function takeTurns(session: Session, turns: WriteTurns): void {
+/** Reads needn't wait for anything. */
+function queueWrites(session: Session, writes: HostWrites): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
     const prepared = prepare(query, ...options);
     if (/^\s*select/i.test(query.sql)) return prepared;
     for (const method of ['run', 'all', 'get', 'values'] as const) {
       const write = prepared[method].bind(prepared);
-      prepared[method] = values => turns.run(() => write(values));
+      prepared[method] = values => writes.run(() => write(values));
     }
     return prepared;
   };
@@ -106,6 +107,16 @@ export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
     // SQLite rolls back by itself after some errors, such as a full disk.
     if (sqlite.isTransaction) sqlite.exec('ROLLBACK');
     throw error;
+  }
+}
+
+/** Like `inTransaction`, but blocks the thread while another program writes. */
+export function inFirstTransaction(sqlite: DatabaseSync, work: () => void): void {
+  sqlite.exec(`PRAGMA busy_timeout = ${START_TIMEOUT_MS}`);
+  try {
+    inTransaction(sqlite, work);
+  } finally {
+    sqlite.exec('PRAGMA busy_timeout = 0');
   }
 }
 

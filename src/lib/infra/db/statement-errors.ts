@@ -3,6 +3,7 @@ import { collectMessage, ExpectedError } from '../errors.ts';
 import { asExpectedAppDataError } from './constraint-errors.ts';
 
 const SQLITE_ERROR = 1;
+const SQLITE_BUSY = 5;
 const SQLITE_FULL = 13;
 
 const DATABASE_ERROR = 'database_error';
@@ -36,7 +37,7 @@ const TOO_MUCH: Failure = {
 const FAILURES: ReadonlyMap<number, Failure> = new Map([
   [SQLITE_ERROR, { code: DATABASE_ERROR, message: 'The app asked for something that its database cannot do.' }],
   [3, BLOCKED],
-  [5, BUSY],
+  [SQLITE_BUSY, BUSY],
   [6, BUSY],
   [7, TOO_MUCH],
   [8, BLOCKED],
@@ -66,6 +67,9 @@ export function isStatementError(failure: unknown): boolean {
   // D1 only reports the code in the message.
   return code === undefined ? /\bSQLITE_ERROR\b/.test(collectMessage(failure)) : code === SQLITE_ERROR;
 }
+
+/** Whether another process is writing. */
+export const isBusy = (failure: unknown): boolean => resultCode(failure) === SQLITE_BUSY;
 
 const MAX_CAUSE_DEPTH = 5;
 

@@ -13,7 +13,7 @@ export function assertSegment(label: 'tenantId' | 'objectId', value: string): vo
 
 /**
  * Stores objects as files: <root>/<tenant>/<object>. No locator can escape the tenant's folder, not even through a
- * symlink. Use only one store per folder at a time.
+ * symlink.
  */
 export class FsObjectStore implements ObjectStore {
   readonly kind = 'fs';
@@ -21,11 +21,11 @@ export class FsObjectStore implements ObjectStore {
   /** Temporary files of writes in progress. The name is not a valid tenant id. */
   readonly #tempFolder: string;
 
-  constructor(root: string) {
+  /** The first store of a folder cleans up after a host that was killed mid-write. */
+  constructor(root: string, { isFirst = true } = {}) {
     this.#root = resolve(root);
     this.#tempFolder = join(this.#root, '.drafts');
-    // Clean up after a host that was killed mid-write.
-    rmSync(this.#tempFolder, { recursive: true, force: true });
+    if (isFirst) rmSync(this.#tempFolder, { recursive: true, force: true });
   }
 
   async put({ tenantId, objectId, bytes }: StoredObject): Promise<{ locator: string }> {

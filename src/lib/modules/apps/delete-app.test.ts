@@ -1,16 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { eq, sql } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { eq } from 'drizzle-orm';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { activeDb, db } from '#infra/db/db.ts';
 import { apps, appVersions, collections, envSpecs, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
-import { ensureCollection } from './collections/registry.ts';
-import { getRowDb } from './collections/row-db.ts';
-import { collectionTable, ensureCollectionTable } from './collections/store.ts';
+import { ensureCollectionTable } from './collections/store.ts';
 import { deleteApp } from './delete-app.ts';
 
 const at = new Date(0);
@@ -64,24 +62,6 @@ test('deleting an app removes all its data and nothing else', async () => {
   await deleteApp('app');
 });
 
-test('deleting an app drops its waiting queries', async () => {
-  const { folder, close } = data;
-  onTestFinished(close);
-  data = openPlatformData(join(folder, 'data.db'));
-  await addUser('owner');
-  await addApp('app', 'owner');
-  const { id } = await ensureCollection({ tenantId: 'owner', appId: 'app' }, 'large');
-  const table = collectionTable(id);
-  data.sqlite.exec(`INSERT INTO ${table} (id, data, created_at, updated_at)
-    SELECT key, '{}', 0, 0 FROM json_each('[${Array(3000).fill(0)}]')`);
-  const rowDb = await getRowDb('app', id);
-  const slow = sql.raw(`SELECT count(*) AS n FROM ${table} AS a, ${table} AS b`);
-  const queries = Promise.allSettled(Array.from({ length: 10 }, () => rowDb.all(slow)));
-  await deleteApp('app');
-  await vi.waitFor(() => expect(tables()).toEqual([]));
-  expect((await queries).at(-1)).toMatchObject({ status: 'rejected', reason: { code: 'app_removed' } });
-});
-
 test('cleanup failures after the app row is deleted are only logged', async () => {
   await fill();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -91,8 +71,8 @@ test('cleanup failures after the app row is deleted are only logged', async () =
   vi.spyOn(getPrivateObjectStore(), 'delete').mockRejectedValueOnce(new Error('busy'));
   await deleteApp('app');
   expect(warn.mock.calls.map(([text]) => text)).toEqual([
-    `[deleteApp] drop collection table ${stuck?.id} failed:`,
     expect.stringMatching(/^\[deleteApp\] objectStore\.delete\(owner\/asset\/.*\) failed:$/),
+    `[deleteApp] drop collection table ${stuck?.id} failed:`,
   ]);
   expect(tables()).toHaveLength(1);
   expect(objects()).toHaveLength(1);

@@ -1,8 +1,9 @@
 // Invokes an operation by name: a built-in one, or else one of the app's own.
 import { timeAndLog } from '#modules/apps/logs/session-logs.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
+import { callOperation } from './app-data/run-app-task.ts';
 import { loadAppOperations } from './app-operations.ts';
-import { type OperationContext, type OperationDefinition, runOperation } from './operation.ts';
+import type { OperationContext, OperationDefinition } from './operation.ts';
 import { PLATFORM_BY_NAME } from './registry.ts';
 
 export class OperationNotFoundError extends Error {
@@ -25,7 +26,7 @@ export async function invokeOperation(name: string, params: unknown, context: Op
 
 export async function invokeUnlogged(name: string, params: unknown, context: OperationContext): Promise<unknown> {
   const { tenantId, appId, sessionId, specOverride } = context;
-  return runOperation(await resolveOperationForApp(tenantId, appId, name, sessionId, specOverride), params, context);
+  return callOperation(await resolveOperationForApp(tenantId, appId, name, sessionId, specOverride), params, context);
 }
 
 /** Built-in operations take precedence over the app's own. */

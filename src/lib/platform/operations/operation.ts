@@ -1,6 +1,5 @@
 // The common shape of built-in and app-defined operations, and the function that runs them.
 import type { z } from 'zod';
-import { SerializedList } from '#base/serialized-list.ts';
 import { asDatabaseError } from '#infra/db/statement-errors.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { PlatformOperationFacts } from '#platform/dsl/platform-operations.ts';
@@ -16,8 +15,10 @@ export interface OperationContext extends OpExecContext {
   readonly appId: string;
   /** Used instead of the stored document to look up the app's own operations. */
   readonly specOverride?: AppSpec | undefined;
-  /** The caller only forwards the result, and accepts a `SerializedList`. */
+  /** The caller only forwards the result, and accepts a `SerializedJson`. */
   readonly forwardsJson?: boolean | undefined;
+  /** The user's language, which decides the encoding of files that don't name theirs. */
+  readonly language?: string | undefined;
   /** Used instead of the process's control plane to run the app's own operations. */
   readonly controlPlane?: Pick<ControlPlane, 'execOp'> | undefined;
 }
@@ -93,7 +94,6 @@ export async function runOperation(
     throw asDatabaseError(failure) ?? failure;
   }
 
-  if (result instanceof SerializedList) return context.forwardsJson ? result : JSON.parse(result.text);
   if (!operation.outputSchema) return result;
   const output = operation.outputSchema.safeParse(result);
   if (output.success) return output.data;

@@ -1,5 +1,5 @@
 import { errorMessage } from '#base/error-message.ts';
-import { SerializedList } from '#base/serialized-list.ts';
+import { SerializedJson } from '#base/serialized-json.ts';
 import { sanitizeError } from '#infra/errors.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 import type { Json } from '../sandbox/runner-messages.ts';
@@ -21,7 +21,7 @@ export async function answerCall(
   }
   try {
     const answer =
-      envelope.ok && envelope.value instanceof SerializedList
+      envelope.ok && envelope.value instanceof SerializedJson
         ? `{"ok":true,"value":${envelope.value.text}}`
         : JSON.stringify(envelope);
     return answer.length > limits.maxTextLength

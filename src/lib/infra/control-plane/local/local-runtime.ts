@@ -6,6 +6,7 @@ import { createLocalSqliteDb, type LocalDb } from '#infra/db/local-sqlite.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import type { ObjectStore } from '#infra/storage/stored-object.ts';
+import { AppProcesses, installAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 import { installLocalControlPlane } from '../control-plane.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 
@@ -30,7 +31,8 @@ export async function installLocalRuntime({
   ...options
 }: LocalRuntimeOptions): Promise<LocalRuntime> {
   await mkdir(dataDir, { recursive: true, mode: 0o700 });
-  const db = createLocalSqliteDb(inMemory ? ':memory:' : join(dataDir, 'data.db'));
+  const file = join(dataDir, 'data.db');
+  const db = createLocalSqliteDb(inMemory ? ':memory:' : file);
   try {
     ensureLocalPlatformSchema(db);
     clearOldSessionLogs(db);
@@ -38,11 +40,13 @@ export async function installLocalRuntime({
     db.close();
     throw error;
   }
-  const objectStore = new FsObjectStore(join(dataDir, 'files'));
+  const files = join(dataDir, 'files');
+  const objectStore = new FsObjectStore(files);
   const controlPlane = new LocalControlPlane(options);
 
   installLocalDb(db);
   installLocalObjectStore(objectStore);
+  installAppProcesses(inMemory ? undefined : new AppProcesses(file, files));
   installLocalControlPlane(controlPlane);
   return {
     dataDir,
@@ -51,6 +55,7 @@ export async function installLocalRuntime({
     controlPlane,
     close() {
       installLocalControlPlane(null);
+      installAppProcesses(undefined);
       installLocalObjectStore(undefined);
       installLocalDb(undefined);
       db.close();

@@ -2,8 +2,8 @@
 import { fieldAt } from '#base/records.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
 import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';
+import { callOperation } from '#platform/operations/app-data/run-app-task.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
-import { runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import type { OpExecScope } from './op-execution.ts';
 
@@ -42,5 +42,5 @@ export async function dispatchOpCall(
   if (readOnly && !READ_ONLY_PLATFORM_OPS.has(method)) return refusedAsReadOnly(method);
   const operation = PLATFORM_BY_NAME.get(method);
   if (!operation) return { ok: false, error: `unknown platform operation '${method}'` };
-  return { ok: true, value: await runOperation(operation, params, { ...context, forwardsJson: true }) };
+  return { ok: true, value: await callOperation(operation, params, { ...context, forwardsJson: true }) };
 }

@@ -33,6 +33,20 @@ export async function findCollection({ tenantId, appId }: AppScope, name: string
   return lookup().get({ tenantId, appId, name });
 }
 
+export async function collectionIdsOf(appId: string): Promise<string[]> {
+  const rows = await db.select({ id: collections.id }).from(collections).where(eq(collections.appId, appId));
+  return rows.map(({ id }) => id);
+}
+
+const TABLE_RE = /^c_([0-9a-f]{8})([0-9a-f]{4})([0-9a-f]{4})([0-9a-f]{4})([0-9a-f]{12})$/i;
+
+/** The collections of removed apps that still have a table, because the host ended or the disk was full. */
+export async function orphanedCollectionIds(): Promise<string[]> {
+  const tables = await db.all<{ name: string }>(sql`SELECT name FROM sqlite_master
+    WHERE type = 'table' AND name GLOB 'c_*' AND name NOT IN (SELECT 'c_' || replace(id, '-', '') FROM ${collections})`);
+  return tables.flatMap(({ name }) => TABLE_RE.exec(name)?.slice(1).join('-') ?? []);
+}
+
 /** The row for a collection that doesn't exist yet. */
 export const newCollection = ({ tenantId, appId }: AppScope, name: string) => ({
   id: randomUUID(),

@@ -33,13 +33,13 @@ export async function ensureCollectionTable(collections: Db, collectionId: strin
   await collections.run(createTableSql(collectionId));
 }
 
-export async function dropCollectionTable(collections: Connection, collectionId: string): Promise<void> {
+export async function dropCollectionTable(collections: Db, collectionId: string): Promise<void> {
   withOwnerKey.get(collections)?.delete(collectionId);
-  await runLong(collections, `DROP TABLE IF EXISTS ${collectionTable(collectionId)}`);
+  await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
 }
 
 /** Per database, the collections known to have the `owner_key` column and its index. */
-const withOwnerKey = new WeakMap<Connection, Set<string>>();
+const withOwnerKey = new WeakMap<Db, Set<string>>();
 
 /** Migrates a table that was created before the `owner_key` column existed. */
 export async function ensureOwnerKeyColumn(collections: Db, collectionId: string): Promise<void> {
@@ -61,19 +61,6 @@ export async function ensureOwnerKeyColumn(collections: Db, collectionId: string
   migrated.add(collectionId);
 }
 
-/** What both the host's own connection and one in another thread can do. */
-interface Connection {
-  all<Row>(query: SQL): PromiseLike<Row[]> | Row[];
-  run(query: SQL): unknown;
-  runLong?(statement: string): Promise<void>;
-}
-
-/** Runs a statement that goes through a whole table. */
-async function runLong(collections: Connection, statement: string): Promise<void> {
-  if (collections.runLong) await collections.runLong(statement);
-  else await collections.run(sql.raw(statement));
-}
-
 /** Concurrent queries would all count the indexes before any of them adds one. */
 const indexCreations = new KeyedQueue();
 
@@ -82,7 +69,7 @@ const indexCreations = new KeyedQueue();
  * collection has room for it. Returns whether the index exists.
  */
 export async function ensureCompositeIndex(
-  collections: Connection,
+  collections: Db,
   collectionId: string,
   fields: readonly string[],
   ownerKeyLead: boolean,
@@ -103,7 +90,7 @@ export async function ensureCompositeIndex(
     );
     if (existing.some(index => index.name === name)) return true;
     if (existing.length >= MAX_QUERY_INDEXES) return false;
-    await runLong(collections, `CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`);
+    await collections.run(sql.raw(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${expressions.join(', ')})`));
     return true;
   });
 }

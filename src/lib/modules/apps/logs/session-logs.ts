@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { desc, eq, getTableColumns, inArray, sql } from 'drizzle-orm';
 import { errorMessage } from '#base/error-message.ts';
-import { SerializedList } from '#base/serialized-list.ts';
+import { SerializedJson } from '#base/serialized-json.ts';
 import { db, preparedOnce, writeUnflushed } from '#infra/db/db.ts';
 import { sessionLogs } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
@@ -123,7 +123,7 @@ const MAX_PREVIEW_ITEMS = MAX_PREVIEW_CHARS / 2;
 /** Keeps log rows small, whatever a call carries. */
 export function previewValue(value: unknown): unknown {
   if (Array.isArray(value)) return { kind: 'array', length: value.length, head: value.slice(0, 3).map(cut) };
-  if (value instanceof SerializedList) return { kind: 'array', length: value.length, head: value.head.map(cut) };
+  if (value instanceof SerializedJson) return value.preview;
   return cut(value);
 }
 

@@ -1,10 +1,10 @@
 // Row-level access control, the first step of all six collection operations.
 import { type SQL, sql } from 'drizzle-orm';
 import { ownField } from '#base/records.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { getCollectionDb } from '#modules/apps/collections/collection-db.ts';
 import type { Collection } from '#modules/apps/collections/registry.ts';
-import { getRowDb, type RowDb } from '#modules/apps/collections/row-db.ts';
 import {
   assigneeMatchSql,
   collectionTable,
@@ -43,7 +43,7 @@ const ACCESS = {
 
 /** The rows of a collection that one call may access. */
 export interface RowAccess {
-  readonly db: RowDb;
+  readonly db: Db;
   readonly collectionId: string;
   readonly table: SQL;
   /** The caller's partition. Absent for shared collections and for `allOwners` calls. */
@@ -77,12 +77,11 @@ export async function openCollection(
   const limits: SQL[] = [];
   if (ownerKey !== undefined) limits.push(sql`owner_key = ${ownerKey}`);
   if (assigneeField !== null && viewer) limits.push(assigneeMatchSql(assigneeField, viewer.id));
+  const db = await getCollectionDb(context.appId);
   // Only legacy tables lack the column. If adding it fails, the query itself reports the error.
-  if (collection.scope === 'user') {
-    await ensureOwnerKeyColumn(await getCollectionDb(context.appId), collection.id).catch(() => undefined);
-  }
+  if (collection.scope === 'user') await ensureOwnerKeyColumn(db, collection.id).catch(() => undefined);
   return {
-    db: await getRowDb(context.appId, collection.id),
+    db,
     collectionId: collection.id,
     table: sql.raw(collectionTable(collection.id)),
     ownerKey,

@@ -1,6 +1,5 @@
 import { type SQL, sql } from 'drizzle-orm';
-import { collectMessage, isExpectedError } from '#infra/errors.ts';
-import { QueryThread } from '#modules/apps/collections/query-thread.ts';
+import { collectMessage } from '#infra/errors.ts';
 import {
   ensureCompositeIndex,
   isIndexableField,
@@ -83,12 +82,9 @@ export const sumSql = (field: string, by: number): SQL =>
 
 const ensuredQueryIndexes = new Set<string>();
 
-/**
- * Creates an index for the query, once per field combination. The query still runs if that fails, and doesn't wait for
- * the index of a large collection.
- */
+/** Creates an index for the query, once per field combination. The query still runs if that fails. */
 export async function ensureQueryIndex(
-  rowAccess: RowAccess,
+  { db, collectionId, ownerKey }: RowAccess,
   where: Where,
   sortKeys: readonly SortKey[],
 ): Promise<void> {
@@ -96,20 +92,14 @@ export async function ensureQueryIndex(
   const equal = Object.keys(where).filter(isPlain).sort();
   const sorted = sortKeys.map(({ field }) => field).filter(isPlain);
   const fields = [...new Set([...equal, ...sorted])];
-  if (fields.length === 0) return;
-  const ownerLeads = rowAccess.ownerKey !== undefined;
-  const key = `${rowAccess.collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
+  // An id already finds its row.
+  if (fields.length === 0 || Object.hasOwn(where, '_id')) return;
+  const ownerLeads = ownerKey !== undefined;
+  const key = `${collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
   if (ensuredQueryIndexes.has(key)) return;
-  const create = async () => {
-    try {
-      if (await ensureCompositeIndex(rowAccess.db, rowAccess.collectionId, fields, ownerLeads))
-        ensuredQueryIndexes.add(key);
-    } catch (error) {
-      // The app has been removed in the meantime, and its query will say so.
-      if (isExpectedError(error)) return;
-      console.warn(`[kivo] auto-index ${rowAccess.collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
-    }
-  };
-  if (rowAccess.db instanceof QueryThread) void create();
-  else await create();
+  try {
+    if (await ensureCompositeIndex(db, collectionId, fields, ownerLeads)) ensuredQueryIndexes.add(key);
+  } catch (error) {
+    console.warn(`[kivo] auto-index ${collectionId} (${fields.join(',')}) failed:`, collectMessage(error));
+  }
 }

@@ -1,10 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { SerializedList } from '#base/serialized-list.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { ensureCollectionTable } from '#modules/apps/collections/store.ts';
@@ -314,17 +309,7 @@ test('long field names get no index, a collection at most 32, and the queries ru
   expect(indexes.map(({ sql }) => /'\$\.(\w+)'/.exec(String(sql))?.[1])).toEqual(fields.slice(1, 33));
 });
 
-/** Large collections are treated differently only in a file. */
-async function useDatabaseFile(): Promise<void> {
-  data.close();
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-rows-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  data = openPlatformData(join(folder, 'data.db'));
-  await addApp('app', await addUser('ada'));
-}
-
 test('a result that would fill the memory is refused, but such rows can be counted, read in part and removed', async () => {
-  await useDatabaseFile();
   await insert(Array.from({ length: 7 }, (_, n) => ({ n })));
   data.sqlite.exec(`UPDATE ${tableName()} SET data = json_set(data, '$.text', printf('%.*c', 10000000, 'x'))`);
   const refusal = { code: 'too_much_data', message: expect.stringContaining('fewer rows') };
@@ -334,31 +319,4 @@ test('a result that would fill the memory is refused, but such rows can be count
   expect(await column('n', { select: ['n'] })).toHaveLength(7);
   // Would fail while a read is unfinished.
   data.sqlite.exec(`DROP TABLE ${tableName()}`);
-});
-
-test('a large collection behaves like a small one, without a parsed result for callers that forward it', async () => {
-  await useDatabaseFile();
-  const [first] = await insert(Array.from({ length: 3000 }, (_, n) => ({ n, kind: n % 3 })));
-  const forwarded = await call('query', { where: { kind: 1 }, limit: 5 }, { ...asAda, forwardsJson: true });
-  expect(forwarded).toBeInstanceOf(SerializedList);
-  const { text, length, head } = forwarded as SerializedList;
-  expect(JSON.parse(text).slice(0, 3)).toEqual(head);
-  expect(length).toBe(5);
-
-  expect(await query({ where: { _id: first }, select: ['n'] })).toEqual([{ _id: first, _version: 0, n: 0 }]);
-  expect(await call('aggregate', { op: 'sum', field: 'n', where: { kind: 0 } })).toEqual({ value: 1_498_500 });
-  // Each sees the effect of those before it, also when nobody waits in between.
-  const changes = [
-    call('update', { where: { kind: 1 }, patch: { kind: 2 } }),
-    call('delete', { where: { kind: 2 } }),
-    call('increment', { where: { kind: 0, n: 3 }, field: 'n' }),
-  ];
-  expect(await Promise.all(changes)).toMatchObject([{ updated: 1000 }, { deleted: 2000 }, { updated: 1 }]);
-  expect(await column('n', { orderBy: [{ field: 'n' }], limit: 3 })).toEqual([0, 4, 6]);
-  expect(await call('delete', { where: {} })).toEqual({ deleted: 1000 });
-  expect(await query()).toEqual([]);
-
-  data.sqlite.exec(`DROP TABLE ${tableName()}`);
-  expect(await query()).toEqual([]);
-  await expect(call('insert', { rows: [{}] })).resolves.toMatchObject({ inserted: 1 });
 });

@@ -3,9 +3,11 @@
 import { randomUUID } from 'node:crypto';
 import { type SQL, sql } from 'drizzle-orm';
 import { z } from 'zod';
+import { errorMessage } from '#base/error-message.ts';
+import { changedRows } from '#infra/db/db.ts';
+import type { Db } from '#infra/db/handle.ts';
 import { isStatementError } from '#infra/db/statement-errors.ts';
-import { ExpectedError } from '#infra/errors.ts';
-import { QueryThread } from '#modules/apps/collections/query-thread.ts';
+import { ExpectedError, innermostCause } from '#infra/errors.ts';
 import { ensureCollection, findCollection } from '#modules/apps/collections/registry.ts';
 import { jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { type StoredRow, toRecord } from '#modules/apps/collections/stored-row.ts';
@@ -58,19 +60,39 @@ export const dbQuery = defineOperation({
     await ensureQueryIndex(rowAccess, where, orderBy);
     const owner = rowAccess.allOwners ? sql`, owner_key` : sql``;
     const rows = sql`SELECT id, version, data${owner} FROM ${rowAccess.table}${whereSql(where, rowAccess)}${orderSql(orderBy)}${pageSql(limit, offset)}`;
-    const { db } = rowAccess;
-    if (db instanceof QueryThread) return orEmpty(() => db.records(rows, select));
-    return (await orEmpty(() => db.all<StoredRow>(rows))).map(row => toRecord(row, select));
+    return orEmpty(() => readRecords(rowAccess.db, rows, select));
   },
 });
+
+/** The callers, too, hold the whole result in memory. */
+const MAX_RESULT_LENGTH = 64 * 1024 * 1024;
+const RECORD_OVERHEAD = 100;
+
+/** Refuses a result that is too long before it fills the memory. */
+async function readRecords(db: Db, query: SQL, select: readonly string[] = []) {
+  const records: Record<string, unknown>[] = [];
+  let length = 0;
+  for (const row of (db.iterate?.(query) ?? (await db.all(query))) as Iterable<StoredRow>) {
+    const record = toRecord(row, select);
+    length += RECORD_OVERHEAD + (select.length > 0 ? JSON.stringify(record) : row.data).length;
+    if (length > MAX_RESULT_LENGTH) {
+      const message =
+        'This is too much data to load at once. Ask for fewer rows or fields, or count and total them with platform.db.aggregate.';
+      throw new ExpectedError(message, 'too_much_data');
+    }
+    records.push(record);
+  }
+  return records;
+}
 
 /** An invalid statement (a missing table, a bad JSON path) reads as no rows. Other database errors are rethrown. */
 async function orEmpty<Rows>(read: () => PromiseLike<Rows> | Rows): Promise<Rows | []> {
   try {
     return await read();
   } catch (failure) {
-    if (isStatementError(failure)) return [];
-    throw failure;
+    if (!isStatementError(failure)) throw failure;
+    console.warn('[kivo] a query failed, and its result is empty:', errorMessage(innermostCause(failure)));
+    return [];
   }
 }
 
@@ -149,14 +171,7 @@ async function writeRows(rowAccess: RowAccess, where: Where, data: SQL, context:
 
 /** Runs an UPDATE or DELETE on the matching rows, and returns their number. */
 async function changeRows(rowAccess: RowAccess, where: Where, change: SQL): Promise<number> {
-  const { db, table, limits } = rowAccess;
-  const matching = whereSql(where, rowAccess);
-  if (!(db instanceof QueryThread)) return (await db.all(sql`${change}${matching} RETURNING id`)).length;
-  // SQLite deletes all rows at once if there is no condition.
-  if (Object.keys(where).length + limits.length === 0) return db.run(change);
-  const isFound = sql`id IN (SELECT id FROM temp.found)`;
-  const found = whereSql(where, { limits: [...limits, isFound] });
-  return db.change(sql`SELECT id FROM ${table}${matching}`, sql`${change}${found}`);
+  return changedRows(await rowAccess.db.run(sql`${change}${whereSql(where, rowAccess)}`));
 }
 
 async function rowExists(rowAccess: RowAccess, id: string): Promise<boolean> {

@@ -6,7 +6,6 @@ import { defineOperation } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
 import { getRarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { withWholeFile } from '../whole-file.ts';
-import { parseInWorker } from './parse-in-worker.ts';
 
 const EXTRACT_DEFAULT_MAX_CHARS = 20_000;
 const EXTRACT_MAX_MAX_CHARS = 100_000;
@@ -34,11 +33,12 @@ export const fileParseExcel = defineOperation({
     totalRows: Position,
     warnings: z.array(z.string()),
   }),
-  handler: ({ fileId, ...options }, { tenantId, appId }) =>
+  handler: ({ fileId, ...options }, { tenantId, appId, ...context }) =>
     withWholeFile(appId, async () => {
-      const language = getRarezazHost()?.systemLanguage() ?? 'en';
+      const language = context.language ?? getRarezazHost()?.systemLanguage() ?? 'en';
       const file = await loadFileBytes({ tenantId, appId, fileId });
-      return parseInWorker('readSpreadsheet', file, { ...options, language });
+      const { readSpreadsheet } = await import('./spreadsheet.ts');
+      return readSpreadsheet(file, { ...options, language });
     }),
 });
 
@@ -71,7 +71,8 @@ export const fileExtractText = defineOperation({
         const megabytes = EXTRACT_MAX_BYTES / 1024 / 1024;
         throw new ExpectedError(`'${name}' is too large to parse (max ${megabytes} MB).`, 'file_too_large');
       }
-      const { text: whole, format, pages } = await parseInWorker('readDocumentText', file);
+      const { readDocumentText } = await import('./document-text.ts');
+      const { text: whole, format, pages } = await readDocumentText(file);
       const text = whole.slice(offset, offset + maxChars);
       const truncated = offset + text.length < whole.length;
       return { text, totalChars: whole.length, truncated, meta: { name, mimeType, format, pages } };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
-import { replaceCopiedRows } from './collections.ts';
+import { replaceCopiedRows } from './installed-rows.ts';
 
 let device: InstallFixture;
 beforeEach(async () => {

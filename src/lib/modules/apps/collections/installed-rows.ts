@@ -5,15 +5,9 @@ import { ownField } from '#base/records.ts';
 import { asExpectedAppDataError } from '#infra/db/constraint-errors.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
-import { type AppScope, ensureCollection, findCollection, newCollection } from '#modules/apps/collections/registry.ts';
-import {
-  collectionTable,
-  createTableSql,
-  fieldIndexName,
-  isIndexableField,
-  jsonExtractSql,
-} from '#modules/apps/collections/store.ts';
 import { type AppData, isRowAuditKey } from '#platform/dsl/document/data.ts';
+import { type AppScope, ensureCollection, findCollection, newCollection } from './registry.ts';
+import { collectionTable, createTableSql, fieldIndexName, isIndexableField, jsonExtractSql } from './store.ts';
 
 type Row = Readonly<Record<string, unknown>>;
 

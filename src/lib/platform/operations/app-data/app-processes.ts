@@ -1,0 +1,151 @@
+// An app that works on much data does so in a process of its own, so that nobody else waits for it. Only a process can
+// be stopped at any time: SQLite doesn't interrupt a statement, and a thread would end after it.
+import { type ChildProcess, fork } from 'node:child_process';
+import { SerializedJson } from '#base/serialized-json.ts';
+import { ExpectedError } from '#infra/errors.ts';
+import { killOnHostExit } from '#infra/kill-on-host-exit.ts';
+import type { TaskName } from './tasks.ts';
+
+export interface TaskRequest {
+  readonly id: number;
+  readonly task: TaskName;
+  readonly args: string;
+}
+
+export interface TaskReply {
+  readonly id: number;
+  readonly json?: Uint8Array;
+  readonly preview?: unknown;
+  readonly failure?: TaskFailure;
+}
+
+export interface TaskFailure {
+  readonly isExpected: boolean;
+  readonly message: string;
+  readonly code?: string | undefined;
+  /** SQLite's result code. */
+  readonly errcode?: number | undefined;
+  readonly details?: Readonly<Record<string, unknown>> | undefined;
+}
+
+/** An idle process takes about 25 MB. */
+const IDLE_MS = 10_000;
+
+const OUT_OF_MEMORY = new ExpectedError('This is too much data at once. Try again with less.', 'too_much_data');
+const APP_REMOVED = new ExpectedError('This app has been removed.', 'app_removed');
+const CLOSING = new ExpectedError('The program is closing.', 'closing');
+
+export class AppProcesses {
+  readonly #args: readonly string[];
+  readonly #heapLimitMb: number;
+  readonly #processes = new Map<string, AppProcess>();
+  /** Includes those that have been killed but still have the database open. */
+  readonly #exits = new Set<Promise<void>>();
+  #isClosed = false;
+
+  constructor(database: string, files: string, { heapLimitMb = 2048 } = {}) {
+    this.#args = [database, files];
+    this.#heapLimitMb = heapLimitMb;
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  async run(appId: string, task: TaskName, args: readonly unknown[]): Promise<SerializedJson> {
+    if (this.#isClosed) throw CLOSING;
+    return this.#processes.getOrInsertComputed(appId, () => this.#start(appId)).run(task, args);
+  }
+
+  /** Stops whatever an app's process does, because the app is being removed. */
+  end(appId: string): void {
+    this.#processes.get(appId)?.end(APP_REMOVED);
+  }
+
+  /** Stops all processes, and resolves when they have ended. Their unfinished changes are rolled back. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    for (const process of [...this.#processes.values()]) process.end(CLOSING);
+    await Promise.all(this.#exits);
+  }
+
+  #start(appId: string): AppProcess {
+    const started = new AppProcess(this.#args, this.#heapLimitMb, () => {
+      if (this.#processes.get(appId) === started) this.#processes.delete(appId);
+    });
+    this.#exits.add(started.exited);
+    void started.exited.then(() => this.#exits.delete(started.exited));
+    return started;
+  }
+}
+
+let installed: AppProcesses | undefined;
+
+/** Those of the local database, if it is a file. */
+export function installAppProcesses(processes: AppProcesses | undefined): void {
+  void installed?.close();
+  installed = processes;
+}
+export const getAppProcesses = (): AppProcesses | undefined => installed;
+
+/** Ends when it has been idle for a while. */
+class AppProcess {
+  readonly #child: ChildProcess;
+  readonly exited: Promise<void>;
+  readonly #onEnd: () => void;
+  readonly #running = new Map<number, PromiseWithResolvers<SerializedJson>>();
+  #count = 0;
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(args: readonly string[], heapLimitMb: number, onEnd: () => void) {
+    this.#onEnd = onEnd;
+    this.#child = fork(new URL('./app-data-program.ts', import.meta.url), args, {
+      execArgv: ['--no-warnings', `--max-old-space-size=${heapLimitMb}`],
+      serialization: 'advanced',
+    });
+    killOnHostExit(this.#child);
+    this.#child.on('message', reply => this.#finish(reply as TaskReply));
+    this.#child.on('error', error => this.end(error));
+    this.exited = new Promise(resolve =>
+      this.#child.on('exit', (code, signal) => {
+        resolve();
+        this.end(signal ? OUT_OF_MEMORY : new Error(`an app's data process ended with code ${code}`));
+      }),
+    );
+  }
+
+  async run(task: TaskName, args: readonly unknown[]): Promise<SerializedJson> {
+    const id = ++this.#count;
+    const result = Promise.withResolvers<SerializedJson>();
+    this.#running.set(id, result);
+    clearTimeout(this.#idleTimer);
+    this.#child.ref();
+    this.#child.channel?.ref();
+    this.#child.send({ id, task, args: JSON.stringify(args) } satisfies TaskRequest);
+    return result.promise;
+  }
+
+  /** Fails what is running with `reason`. */
+  end(reason: Error): void {
+    clearTimeout(this.#idleTimer);
+    this.#onEnd();
+    this.#child.kill('SIGKILL');
+    for (const { reject } of this.#running.values()) reject(reason);
+    this.#running.clear();
+  }
+
+  #finish({ id, json, preview, failure }: TaskReply): void {
+    const result = this.#running.get(id);
+    this.#running.delete(id);
+    if (json) result?.resolve(new SerializedJson(json, preview));
+    else if (failure) result?.reject(toError(failure));
+    if (this.#running.size > 0) return;
+    this.#child.unref();
+    this.#child.channel?.unref();
+    this.#idleTimer = setTimeout(() => this.end(CLOSING), IDLE_MS).unref();
+  }
+}
+
+function toError({ isExpected, message, code = '', errcode, details }: TaskFailure): Error {
+  return isExpected ? new ExpectedError(message, code, details) : Object.assign(new Error(message), { errcode });
+}

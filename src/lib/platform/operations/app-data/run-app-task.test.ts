@@ -1,0 +1,134 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SerializedJson } from '#base/serialized-json.ts';
+import { ensureCollection } from '#modules/apps/collections/registry.ts';
+import { collectionTable } from '#modules/apps/collections/store.ts';
+import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
+import { invokeUnlogged } from '../invoke.ts';
+import { AppProcesses, getAppProcesses, installAppProcesses } from './app-processes.ts';
+
+let folder: string;
+let data: ReturnType<typeof openPlatformData>;
+let table: string;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'kivo-rows-'));
+  data = openPlatformData(join(folder, 'data.db'));
+  await addApp('app', await addUser('ada'));
+  table = collectionTable((await ensureCollection({ tenantId: 'ada', appId: 'app' }, 'notes')).id);
+});
+afterEach(() => {
+  data.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** With ids from 0. */
+const addRows = (count: number, fields = `'n', value`) =>
+  data.sqlite.exec(`INSERT INTO ${table} (id, data, created_at, updated_at)
+    SELECT value, json_object(${fields}), 0, 0 FROM json_each('${JSON.stringify([...Array(count).keys()])}')`);
+
+const call = (operation: string, params: object = {}, forwardsJson = false) =>
+  invokeUnlogged(
+    `platform.db.${operation}`,
+    { collection: 'notes', ...params },
+    { tenantId: 'ada', appId: 'app', viewer: { kind: 'user', id: 'ada' }, forwardsJson },
+  );
+
+test.each([
+  ['small', 100],
+  ['large', 3000],
+])('in a %s collection, calls see the writes before them, also if nobody awaits these', async (_size, count) => {
+  addRows(count, `'n', value, 'kind', value % 2`);
+  const patch = { done: true };
+  const writes = [
+    call('update', { where: { kind: 0 }, patch: { kind: 2 } }),
+    call('update', { where: { _id: '1' }, patch: { kind: 2 } }),
+    call('update', { where: { kind: 2 }, patch }),
+    call('insert', { rows: [patch] }),
+    call('delete', { where: { kind: 1 } }),
+    call('increment', { where: { n: 2 }, field: 'n' }),
+  ];
+  const reads = [
+    call('aggregate', { op: 'count' }),
+    call('query', { where: patch, orderBy: [{ field: 'n', dir: 'desc' }], select: ['n'], limit: 1 }),
+    call('query', { where: { _id: '2' }, select: ['n'] }),
+  ];
+  const left = count / 2 + 2;
+  expect(await Promise.all(reads)).toEqual([
+    { value: left },
+    [{ _id: `${count - 2}`, _version: 2, n: count - 2 }],
+    [{ _id: '2', _version: 3, n: 3 }],
+  ]);
+  expect(await Promise.all(writes)).toMatchObject([
+    { updated: count / 2 },
+    { updated: 1 },
+    { updated: left - 1 },
+    { inserted: 1 },
+    { deleted: count / 2 - 1 },
+    { updated: 1 },
+  ]);
+});
+
+test('a caller that only forwards a large result gets its text', async () => {
+  addRows(3000);
+  const result = await call('query', {}, true);
+  expect(result).toBeInstanceOf(SerializedJson);
+  const { text, preview } = result as SerializedJson;
+  expect(JSON.parse(text)).toEqual(await call('query'));
+  expect(preview).toMatchObject({ kind: 'array', length: 3000, head: [{ n: 0 }, { n: 1 }, { n: 2 }] });
+});
+
+test('errors keep their code and details', async () => {
+  data.sqlite.exec(`CREATE UNIQUE INDEX ${table.replace('c_', 'ix_')}_n ON ${table} (json_extract(data, '$.n'))`);
+  addRows(3000);
+  await expect(call('update', { where: {}, patch: { n: 1 } })).rejects.toMatchObject({
+    code: 'unique_violation',
+    details: { field: 'n' },
+  });
+  await expect(call('delete', { where: { n: [] } })).rejects.toMatchObject({ code: 'invalid_params' });
+});
+
+/** A call that is long enough for the app's process, and never ends there. */
+const endlessCall = () => {
+  data.sqlite.exec(`DROP TABLE ${table}; CREATE VIEW ${table} AS
+    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT '' AS id, '{}' AS data FROM step`);
+  return call('aggregate', { op: 'count', where: { text: 'x'.repeat(1_000_000) } });
+};
+
+test('removing an app stops its queries, and those of another one go on', async () => {
+  const query = expect(endlessCall()).rejects.toMatchObject({ code: 'app_removed' });
+  // Afterwards the process has received it.
+  await getAppProcesses()?.run('app', 'runOperation', ['platform.db.query', { collection: 'none' }, {}]);
+  getAppProcesses()?.end('app');
+  await query;
+});
+
+test('when the host quits, reads end and the last writes are still done', async () => {
+  addRows(3000);
+  const reads = [endlessCall(), call('query', { collection: 'other' })];
+  getAppProcesses()?.close();
+  await expect(reads[0]).rejects.toMatchObject({ code: 'closing' });
+  const rows = [{ text: 'x'.repeat(2_000_000) }];
+  expect(await call('insert', { collection: 'other', rows })).toMatchObject({ inserted: 1 });
+});
+
+test('a call that runs out of memory fails alone', async () => {
+  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { heapLimitMb: 50 }));
+  const rows = Array.from({ length: 300_000 }, () => ({}));
+  await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'too_much_data' });
+  addRows(3000);
+  expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
+});
+
+test('a large write leaves no large log, whether it succeeds or fails', async () => {
+  const log = () => statSync(join(folder, 'data.db-wal')).size;
+  const rows = [{ text: 'x'.repeat(20_000_000) }];
+  await call('insert', { rows });
+  expect(log()).toBeLessThan(1_000_000);
+  data.sqlite.exec(
+    `CREATE TRIGGER no_more AFTER INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'CHECK constraint failed'); END`,
+  );
+  await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'check_violation' });
+  expect(log()).toBeLessThan(1_000_000);
+});

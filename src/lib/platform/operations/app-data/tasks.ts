@@ -1,0 +1,18 @@
+import { applyDeclaredCollections, replaceCopiedRows } from '#modules/apps/collections/installed-rows.ts';
+import { deleteRemains } from '#modules/apps/delete-app.ts';
+import { type OperationContext, OperationParamsError, runOperation } from '../operation.ts';
+import { PLATFORM_BY_NAME } from '../registry.ts';
+
+/** The work on apps' data that can run in another process. Arguments and results are plain data. */
+export const TASKS = {
+  applyDeclaredCollections,
+  replaceCopiedRows,
+  deleteRemains,
+  async runOperation(name: string, params: unknown, context: OperationContext): Promise<unknown> {
+    const operation = PLATFORM_BY_NAME.get(name);
+    if (!operation) throw new OperationParamsError(`unknown platform operation '${name}'`);
+    return runOperation(operation, params, context);
+  },
+};
+
+export type TaskName = keyof typeof TASKS;
