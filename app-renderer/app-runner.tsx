@@ -32,6 +32,7 @@ import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
 import {
   type SaveProblem,
+  useForeignWrites,
   useFreshData,
   useLateChats,
   useSessionCount,
@@ -101,6 +102,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
     return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
   });
   useFreshData(runtime);
+  useForeignWrites(runtime, appId, transport);
   useLateChats(runtime.store, initialMessages);
   const saveProblem = useStateSaving(runtime.store, sessionId, transport);
   useSessionCount(runtime.store, { appId, sessionId, viewerKind });

@@ -13,6 +13,27 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
   }, [store, qm]);
 }
 
+/** Shows what another window has written, once the user looks at this one. */
+export function useForeignWrites({ qm }: SessionRuntime, appId: string, transport: RuntimeTransport): void {
+  useEffect(() => {
+    let isOutdated = false;
+    const refresh = () => {
+      if (!isOutdated || !document.hasFocus()) return;
+      isOutdated = false;
+      qm.invalidateRows();
+    };
+    const unsubscribe = transport.onForeignWrite?.(appId, () => {
+      isOutdated = true;
+      refresh();
+    });
+    window.addEventListener('focus', refresh);
+    return () => {
+      unsubscribe?.();
+      window.removeEventListener('focus', refresh);
+    };
+  }, [qm, appId, transport]);
+}
+
 export function useLateChats(store: RuntimeStore, loaded: readonly AgentMessage[] = NO_MESSAGES): void {
   useEffect(() => {
     const { messages, setMessages } = store.getState();

@@ -1,4 +1,5 @@
 import { encodeUrlText } from '#base/url-text.ts';
+import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';
 import {
   type AgentStreamItem,
   type AiStreamFrame,
@@ -12,11 +13,24 @@ import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import { openHostStream } from './stream.ts';
 
+/** All windows hear on it which app's rows one of them may have written. */
+const writes = new BroadcastChannel('writes');
+
+const READING_OPERATIONS = new Set<string>(
+  PLATFORM_OPERATION_FACTS.flatMap(({ name, effect }) => (effect === 'read' ? name : [])),
+);
+
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
     const { resultJson, ...reply } = await invokeHost('runtime.runOperation', request);
+    if (!READING_OPERATIONS.has(request.operation)) writes.postMessage(request.appId);
     return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
+  },
+  onForeignWrite(appId, listener) {
+    const onMessage = ({ data }: MessageEvent) => data === appId && listener();
+    writes.addEventListener('message', onMessage);
+    return () => writes.removeEventListener('message', onMessage);
   },
   streamAi: streamAiFrames,
   invokeAgent: (req, options) => streamAgentItems({ kind: 'agent-invoke', req }, options?.signal),

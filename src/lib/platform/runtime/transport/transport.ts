@@ -4,6 +4,8 @@
 export interface RuntimeTransport {
   /** Rejects with a `TransportError`, or with an error without `status` if there was no response. */
   runOperation(request: RunOperationRequest): Promise<RunOperationReply>;
+  /** Calls the listener when another window may have written the app's rows. Returns a function that unsubscribes. */
+  onForeignWrite?(appId: string, listener: () => void): () => void;
   /** Ends when the reply is complete. */
   streamAi(request: AiStreamRequest): AsyncIterable<AiStreamFrame>;
   /** An error response yields one "error" item. A broken connection throws; an abort throws or ends the stream. */
