@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 import NOTES from './notes.json' with { type: 'json' };
@@ -25,11 +25,13 @@ beforeAll(async () => {
   });
 });
 afterAll(() => stage.close());
+beforeEach(() => stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState }));
+
+const open = (title: string) => stage.page.getByRole('button', { name: title }).click();
+const textField = () => stage.page.getByRole('textbox', { name: 'Text' });
 
 test('a text that could not be saved stays open until it is', async () => {
-  await stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState });
-  const open = (title: string) => stage.page.getByRole('button', { name: title }).click();
-  const text = stage.page.getByRole('textbox', { name: 'Text' });
+  const text = textField();
   await open('Ann');
   isDiskFull = true;
   await text.fill('Tea');
@@ -40,4 +42,17 @@ test('a text that could not be saved stays open until it is', async () => {
   await open('Bea');
   await expect.poll(() => text.inputValue()).toBe('');
   expect(rows.map(({ body }) => body)).toEqual(['Tea', '']);
+});
+
+test('leaving a note keeps what another window has written in it', async () => {
+  rows = rows.map(row => ({ ...row, body: 'old' }));
+  await open('Ann');
+  await textField().fill('mine');
+  await expect.poll(() => rows[0]?.body).toBe('mine');
+  rows = rows.map(row => ({ ...row, body: 'theirs' }));
+  // Loads the rows again.
+  await stage.page.getByRole('switch', { name: 'Pinned' }).click();
+  await open('Bea');
+  await expect.poll(() => textField().inputValue()).toBe('theirs');
+  expect(rows.map(({ body }) => body)).toEqual(['theirs', 'theirs']);
 });
