@@ -11,6 +11,8 @@ type Verdict = boolean | Promise<boolean>;
 /** What a rule can ask about the calling page. An id that is undefined or unknown gives access to nothing, so it passes. */
 interface Caller {
   readonly isHostScreen: boolean;
+  /** The page interprets no app's document. */
+  readonly isLaunchpad: boolean;
   reaches(appId: unknown): boolean;
   reachesSession(sessionId: string | undefined): Verdict;
   reachesStream(id: string): boolean;
@@ -21,8 +23,10 @@ type Rule<Request> = (page: Caller, request: Request) => Verdict;
 const anyWindow: Rule<unknown> = () => true;
 /** The launchpad, the Builder and the update panel. The Builder reaches only the app that it previews. */
 const hostScreen: Rule<unknown> = (page, request) => page.isHostScreen && page.reaches(fieldAt(request, 'appId'));
+/** Apps and accounts arrive here. */
+const launchpad: Rule<unknown> = page => page.isLaunchpad;
 /** An install replaces the app that the document itself names. */
-const installedApp: Rule<{ readonly spec: unknown }> = (page, request) =>
+const previewedApp: Rule<{ readonly spec: unknown }> = (page, request) =>
   hostScreen(page, request) && page.reaches(fieldAt(request.spec, 'meta', 'id'));
 const namedApp: Rule<{ readonly appId: string; readonly sessionId?: string | undefined }> = (page, request) =>
   page.reaches(request.appId) && page.reachesSession(request.sessionId);
@@ -33,9 +37,9 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
 
   'apps.list': hostScreen,
   'apps.open': namedApp,
-  'apps.installPackage': hostScreen,
-  'apps.installSpec': installedApp,
-  'apps.installFromCloud': hostScreen,
+  'apps.installPackage': launchpad,
+  'apps.installSpec': launchpad,
+  'apps.installFromCloud': launchpad,
   'apps.remove': hostScreen,
   'apps.reconcile': hostScreen,
   'apps.openWindow': hostScreen,
@@ -57,7 +61,7 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
   'stream.start': (page, { kind, req }) => (kind.startsWith('builder-') ? hostScreen : namedApp)(page, req),
   'stream.cancel': (page, { id }) => page.reachesStream(id),
 
-  'cloud.setToken': hostScreen,
+  'cloud.setToken': launchpad,
   'cloud.logout': hostScreen,
   'cloud.status': hostScreen,
   'cloud.login': hostScreen,
@@ -68,7 +72,7 @@ const RULES: { readonly [Channel in HostChannel]: Rule<HostRequest<Channel>> } =
   'cloud.request': (page, { path }) => page.isHostScreen && page.reaches(appOfCloudPath(path)),
 
   'builder.open': hostScreen,
-  'builder.previewSpec': installedApp,
+  'builder.previewSpec': previewedApp,
   'builder.syncFromCloud': hostScreen,
   'builder.answer': hostScreen,
   'builder.turnState': hostScreen,
@@ -100,6 +104,7 @@ export function mayCall<Channel extends HostChannel>(
   const reaches = (appId: unknown) => own === undefined || appId === undefined || appId === own;
   const caller: Caller = {
     isHostScreen: access.isHostScreen(page),
+    isLaunchpad: own === undefined,
     reaches,
     reachesSession: id => own === undefined || id === undefined || sessions.appOf(id).then(reaches),
     reachesStream: id => reaches(streams.appOf(id)),

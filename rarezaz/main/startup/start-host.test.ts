@@ -358,10 +358,11 @@ describe('an IPC call', () => {
       call(shell, 'cloud.request', { method: 'GET', path: `/api/apps/${id}/workspace`, headers: [], body: null });
     await workspace('a');
     const requests = [
+      () => call(shell, 'apps.installSpec', { spec: notes('a') }),
+      () => call(shell, 'cloud.setToken', { token: service.issueToken() }),
       () => call(shell, 'builder.open', { appId: 'b' }),
       () => workspace('b'),
       () => workspace('a/../b'),
-      () => call(shell, 'apps.installSpec', { spec: notes('b') }),
     ];
     await call(shell, 'builder.previewSpec', { appId: 'a', spec: notes('a') });
     const disguised = call(shell, 'builder.previewSpec', { appId: 'a', spec: notes('b') });
