@@ -89,7 +89,12 @@ describe('operations of a window', () => {
     const preview = await createSession(owner, 'garden', { kind: 'preview' });
     const seen = async (sessionId: string, view: Partial<RunOperationCall>) =>
       (await run({ sessionId, ...view })).result;
-    expect(await seen(preview.id, { previewAs: 'guest' })).toMatchObject({ isOwner: false, roles: [] });
+    expect(await seen(preview.id, { previewAs: 'guest' })).toEqual({
+      kind: 'guest',
+      id: null,
+      isOwner: false,
+      roles: [],
+    });
     expect(await seen(preview.id, { previewAs: { roles: ['guide'] } })).toMatchObject({
       isOwner: false,
       roles: ['guide'],

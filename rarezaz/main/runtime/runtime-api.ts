@@ -71,6 +71,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
         ? await this.#runInService(app, session?.id, operation, params)
         : await invokeOperation(operation, params, {
             ...this.#callerIn(app, session?.id, operation),
+            ...(session && !access.signedIn && { viewer: { kind: 'guest', id: session.id } }),
             access,
             forwardsJson: true,
           });
