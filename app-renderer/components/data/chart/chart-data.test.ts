@@ -27,6 +27,12 @@ test.each([
     ],
   },
   {
+    name: 'the fields that the platform adds to a row are no series',
+    data: [{ _id: '7', _version: 0, _createdBy: '1', x: 'Rent', amount: 900 }],
+    seriesKeys: ['amount'],
+    rows: [['Rent', { amount: 900 }]],
+  },
+  {
     name: 'a series named "x" leaves the label alone',
     data: [{ x: 'Mon', y: 3, series: 'x' }],
     seriesKeys: ['x'],

@@ -1,4 +1,5 @@
 import { recordsOf } from '#base/records.ts';
+import { PLATFORM_ROW_KEYS } from '#platform/dsl/document/data.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
 
 /** One category. Its values are kept apart from the label, since a series may have any name, even "x". */
@@ -33,7 +34,7 @@ function readNumber(value: unknown): number {
   return Math.abs(number) < MIN_MAGNITUDE ? 0 : number;
 }
 
-/** Reads long data (`x`, `y`, `series`) or wide data (`x` and one numeric field per series). */
+/** Reads long data (`x`, `y`, `series`) or wide data (`x` and one numeric field per series), such as the rows of a collection. */
 export function normalizeSeriesRows(data: unknown): SeriesData {
   const points = recordsOf(data);
   const isLong = points.some(point => Object.hasOwn(point, 'series'));
@@ -46,7 +47,7 @@ export function normalizeSeriesRows(data: unknown): SeriesData {
     const rowKey = isLong ? x : index;
     for (const [series, field] of entries) {
       const value = readNumber(field);
-      if (!Number.isFinite(value)) continue;
+      if (!Number.isFinite(value) || (!isLong && PLATFORM_ROW_KEYS.has(series))) continue;
       const row = rows.get(rowKey) ?? { x, values: new Map() };
       rows.set(rowKey, row);
       row.values.set(series, value);

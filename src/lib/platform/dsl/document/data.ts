@@ -32,5 +32,8 @@ export const DataSchema = z.object({
 export type AppData = z.infer<typeof DataSchema>;
 
 /** Set by the platform when a signed-in user writes a row; never part of the app's own data. */
-export const ROW_AUDIT_KEYS: readonly string[] = ['_createdBy', '_updatedBy'];
+const ROW_AUDIT_KEYS: readonly string[] = ['_createdBy', '_updatedBy'];
 export const isRowAuditKey = (key: string): boolean => ROW_AUDIT_KEYS.includes(key);
+
+/** All fields that the platform adds to the rows that it returns. */
+export const PLATFORM_ROW_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);

@@ -11,7 +11,7 @@ import { ExpectedError, innermostCause } from '#infra/errors.ts';
 import { ensureCollection, findCollection } from '#modules/apps/collections/registry.ts';
 import { jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { type StoredRow, toRecord } from '#modules/apps/collections/stored-row.ts';
-import { isRowAuditKey, ROW_AUDIT_KEYS } from '#platform/dsl/document/data.ts';
+import { isRowAuditKey, PLATFORM_ROW_KEYS } from '#platform/dsl/document/data.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
 import { openCollection, type RowAccess } from './db-access.ts';
@@ -26,9 +26,6 @@ import {
   type Where,
   whereSql,
 } from './db-sql.ts';
-
-/** Callers can't write these. */
-const PLATFORM_KEYS: ReadonlySet<string> = new Set(['_id', '_version', '_owner', ...ROW_AUDIT_KEYS]);
 
 const ALL_OWNERS_DESCRIPTION =
   "scope:\"user\" collections only: act on EVERY user's rows instead of just the caller's (e.g. a manager view). Allowed only when the app's access rules declare allOwners for this collection and the caller holds that role; rows then carry _owner (the user id, null for a guest).";
@@ -123,8 +120,9 @@ export const dbInsert = defineOperation({
   },
 });
 
+/** Callers can't write the platform's own fields. */
 function withoutPlatformKeys(row: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
-  const isAllowed = (field: string) => row[field] !== undefined && !PLATFORM_KEYS.has(field);
+  const isAllowed = (field: string) => row[field] !== undefined && !PLATFORM_ROW_KEYS.has(field);
   // Most rows need no copy, which would take longer than writing them as JSON.
   if (Object.keys(row).every(isAllowed)) return row;
   return Object.fromEntries(Object.entries(row).filter(([field]) => isAllowed(field)));
