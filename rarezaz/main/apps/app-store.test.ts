@@ -192,21 +192,6 @@ test('removal deletes the row, record and data, even if the record is missing', 
   expect(removed).toHaveBeenLastCalledWith('a', null, []);
 });
 
-test('a Builder draft replaces the local one only if it is compatible', async () => {
-  await install(spec('a'), { verified: true, permissions: ['clipboard'] });
-  expect(await apps.applyPreviewSpec('a', spec('a', {}, 'Draft'))).toEqual({
-    compatible: true,
-    missing: [],
-    minHostVersion: '1.0.0',
-  });
-  const draft = { name: 'Draft', source: 'own', provenance: 'own', verified: true, permissions: ['clipboard'] };
-  expect(await apps.get('a')).toMatchObject({ ...draft, versionId: expect.stringMatching(/^draft:[0-9a-z]+$/) });
-
-  const refused = await apps.applyPreviewSpec('a', spec('a', page({ type: 'FutureWidget' }), 'Newer'));
-  expect(refused).toMatchObject({ compatible: false, missing: [{ name: 'FutureWidget' }] });
-  expect(await apps.get('a')).toMatchObject({ name: 'Draft' });
-});
-
 test('rarezazMeta returns the document’s window settings', async () => {
   const rarezaz = { sessions: 'documents', window: { remember: false } };
   const meta = { id: 'a', name: 'Notes', target: 'rarezaz', rarezaz };

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { and, count, eq, ne, sql } from 'drizzle-orm';
 import { Emitter } from '#base/emitter.ts';
-import { TaskQueue } from '#base/keyed-queue.ts';
+import { KeyedQueue, TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
 import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
@@ -17,7 +17,6 @@ import { faultyField } from '#platform/dsl/document/document-limits.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
 import { getAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
-import type { PreviewSpecResult } from '#rarezaz/shared/builder.ts';
 import type {
   AppAuthor,
   AppSource,
@@ -58,8 +57,8 @@ export interface RarezazAppMeta {
   readonly name: string;
 }
 
-/** Returns why the app must not be installed, if so. */
-type Approval = (spec: AppSpec) => Promise<FailedInstall | undefined>;
+/** Returns the document to install, or why there is none. */
+type Approval = (spec: AppSpec) => Promise<AppSpec | FailedInstall>;
 type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 
@@ -89,7 +88,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
   readonly tenantId: string;
   /** Installs and removals run one at a time, so they can't race for a slug, seed twice or leave half an app. */
   readonly #changes = new TaskQueue();
-  readonly #approvals = new TaskQueue();
+  readonly #approvals = new KeyedQueue();
   readonly #records: InstallRecords;
   readonly #reserve: DiskReserve;
   readonly #locale: string;
@@ -104,9 +103,9 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /**
    * Every install goes through here. An incompatible or invalid document is refused before anything is written, and so
-   * is a valid one for which `approve` returns a refusal.
+   * is a valid one for which `approve` returns a refusal. Approvals in the same queue wait for each other.
    */
-  async installSpec(input: InstallSpecInput, approve?: Approval): Promise<InstallResult> {
+  async installSpec(input: InstallSpecInput, approve?: Approval, queue = 'packages'): Promise<InstallResult> {
     if (faultyField(input.spec)?.fault === 'too large') {
       return installFailure(this.#locale, 'invalid', 'tooLarge');
     }
@@ -121,12 +120,16 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const parsed = AppSpecSchema.safeParse(input.spec);
     if (!parsed.success) return refuse('unknownSettings', { path: parsed.error.issues[0]?.path.join('.') ?? 'spec' });
 
-    const install = async (): Promise<InstallResult> => ({
+    const install = async (spec: AppSpec): Promise<InstallResult> => ({
       ok: true,
-      app: await this.#changes.run(() => this.#install(parsed.data, { ...input, requires })),
+      app: await this.#changes.run(() => this.#install(spec, { ...input, requires })),
     });
+    if (!approve) return install(parsed.data);
     // An approval may wait for the user, so it must not hold up other changes. The next one sees what this one installs.
-    return approve ? this.#approvals.run(async () => (await approve(parsed.data)) ?? install()) : install();
+    return this.#approvals.run(queue, async () => {
+      const approved = await approve(parsed.data);
+      return 'meta' in approved ? install(approved) : approved;
+    });
   }
 
   async #install(spec: AppSpec, input: CheckedInput): Promise<InstalledApp> {
@@ -212,18 +215,6 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const short = `${baseSlug}-${appId.slice(0, 8)}`;
     const taken = and(eq(apps.ownerId, this.tenantId), eq(apps.slug, short), ne(apps.id, appId));
     return (await db.select({ id: apps.id }).from(apps).where(taken).get()) ? `${baseSlug}-${appId}` : short;
-  }
-
-  /**
-   * Installs the Builder's current draft, so that the preview runs the operations and collections the user sees. An
-   * incompatible draft leaves the previous one installed.
-   */
-  async applyPreviewSpec(appId: string, spec: unknown): Promise<PreviewSpecResult> {
-    const { author, verified, permissions } = this.#records.read(appId) ?? {};
-    const versionId = `draft:${Date.now().toString(36)}`;
-    const result = await this.installSpec({ spec, source: 'own', author, verified, permissions, versionId });
-    if (result.ok) return { compatible: true, missing: [], minHostVersion: result.app.minHostVersion };
-    return { compatible: false, missing: result.missing ?? [], minHostVersion: result.minHostVersion ?? '' };
   }
 
   /** Most recently installed or updated first. */

@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
 import type { ServiceApp } from '#demo-service/service-state.ts';
 import { EMPTY_TOKEN_STATS } from '#rarezaz/shared/builder.ts';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
-import { openBuilder, syncBuilderPreview } from './builder.ts';
+import { installPreview, openBuilder, syncBuilderPreview } from './builder.ts';
+import { installFromCloud } from './installer.ts';
 
 let device: InstallFixture;
 let app: ServiceApp;
@@ -71,4 +72,70 @@ test('the preview sync copies rows and missing assets, and changes nothing while
     { _id: 'a', _version: 2, _createdBy: 'device', readers: ['device'] },
     { _id: 'b', _version: 0 },
   ]);
+});
+
+describe('a draft from a turn', () => {
+  const draft = (rarezaz: object, more = {}) =>
+    notesSpec({ meta: { id: 'notes', name: 'Draft', target: 'rarezaz', rarezaz, ...more } });
+  const install = (spec: unknown) => installPreview(device, 'notes', spec);
+  const abilities = async () => (await device.apps.get('notes'))?.abilities;
+  const asked = () => device.shell.dialogs.map(dialog => 'detail' in dialog && dialog.detail?.match(/(?<=• ).*/g));
+  const clipboard = draft({ permissions: { clipboard: true } });
+  const everything = draft({
+    permissions: { fs: { read: ['home', 'picked'] }, clipboard: true, shell: true, notifications: true },
+    launchAtLogin: true,
+    shortcuts: ['global', 'window'].map(scope => ({ accelerator: 'Ctrl+K', scope, actions: [] })),
+  });
+  const ALLOW = 1;
+  beforeEach(() => openBuilder(device, 'notes'));
+
+  test('replaces the local one only if it is compatible and of the same app', async () => {
+    expect(await install(draft({}))).toMatchObject({ compatible: true, missing: [] });
+    const installed = { name: 'Draft', source: 'own', provenance: 'own', author: { username: 'demo' } };
+    expect(await device.apps.get('notes')).toMatchObject({
+      ...installed,
+      versionId: expect.stringMatching(/^draft:[0-9a-z]+$/),
+    });
+    const future = notesSpec({ pages: { main: { type: 'Page', children: [{ type: 'FutureWidget' }] } } });
+    expect(await install(future)).toMatchObject({ compatible: false, missing: [{ name: 'FutureWidget' }] });
+    expect(await install(draft({}, { id: 'other' }))).toMatchObject({ compatible: false });
+    expect(await device.apps.list()).toMatchObject([installed]);
+  });
+
+  test('gets the rights that the user allows, and is asked for them once', async () => {
+    expect(await install(clipboard)).toMatchObject({ compatible: true });
+    await install(clipboard);
+    expect([asked(), await abilities()]).toEqual([[['Read and replace what you have copied']], ['internet']]);
+
+    device.shell.answers.messageBox = ALLOW;
+    await install(everything);
+    expect(asked()[1]).toHaveLength(6);
+    const allowed = ['read.home', 'read.picked', 'shell', 'notifications', 'launchAtLogin', 'globalShortcuts'];
+    expect(await abilities()).toEqual([...allowed, 'internet']);
+    await install(everything);
+    expect(asked()).toHaveLength(2);
+  });
+
+  test('can be allowed more when the app is opened or installed again', async () => {
+    await install(everything);
+    expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
+    device.service.addApp(everything);
+    await openBuilder(device, 'notes');
+    expect([asked().length, await abilities()]).toEqual([2, ['internet']]);
+    device.shell.answers.messageBox = ALLOW;
+    await installFromCloud(device, 'notes', 'draft');
+    expect([asked().length, (await abilities())?.length]).toEqual([3, 8]);
+  });
+
+  test('is skipped if newer ones arrive while the user is asked', async () => {
+    const { promise, resolve } = Promise.withResolvers<number>();
+    const question = vi.spyOn(device.shell, 'showMessageBox').mockReturnValueOnce(promise);
+    const first = install(clipboard);
+    await vi.waitFor(() => expect(question).toHaveBeenCalled());
+    const others = [everything, draft({}, { name: 'Newest' })].map(install);
+    resolve(ALLOW);
+    await Promise.all([first, ...others]);
+    expect(question).toHaveBeenCalledOnce();
+    expect(await device.apps.get('notes')).toMatchObject({ name: 'Newest', abilities: ['internet'] });
+  });
 });

@@ -1,6 +1,11 @@
 // The host side of the Builder screen. The Builder runs in the service; its preview runs on a local install of the
 // draft.
-import { type BuilderSession, EMPTY_TOKEN_STATS, type OpenedBuilder } from '#rarezaz/shared/builder.ts';
+import {
+  type BuilderSession,
+  EMPTY_TOKEN_STATS,
+  type OpenedBuilder,
+  type PreviewSpecResult,
+} from '#rarezaz/shared/builder.ts';
 import { MODEL_TIERS } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { OwnDraft } from '../cloud/endpoints.ts';
@@ -47,11 +52,29 @@ export async function openBuilder(
 
 /** Falls back to the previous install if this host can't run the draft. */
 async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstalledApp> {
-  const result = await installDraft(services, draft);
+  const result = await installDraft(services, appId, draft);
   if (result.ok) return result.app;
   const previous = await services.apps.get(appId);
   if (!previous) throw new Error(result.message);
   return previous;
+}
+
+/**
+ * Installs the draft of a running turn, so that the preview has the operations and collections that the user sees. An
+ * incompatible draft leaves the previous one installed.
+ */
+export async function installPreview(
+  { apps, draftRights }: InstallServices,
+  appId: string,
+  spec: unknown,
+): Promise<PreviewSpecResult> {
+  const approve = draftRights.ofBuiltDraft(appId);
+  const { author, verified, permissions } = (await apps.get(appId)) ?? {};
+  const versionId = `draft:${Date.now().toString(36)}`;
+  const install = { spec, source: 'own', author, verified, permissions, versionId } as const;
+  const result = await apps.installSpec(install, approve, appId);
+  if (result.ok) return { compatible: true, missing: [], minHostVersion: result.app.minHostVersion };
+  return { compatible: false, missing: result.missing ?? [], minHostVersion: result.minHostVersion ?? '' };
 }
 
 /** Copies the app's data and missing assets from the service. Returns the numbers of rows and assets written. */

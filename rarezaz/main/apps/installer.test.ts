@@ -251,7 +251,7 @@ describe('the question before an install', () => {
 
   test('does not hold up other installs, nor let the package replace one of them', async () => {
     const answer = Promise.withResolvers<number>();
-    const ask = vi.spyOn(device.shell, 'showMessageBox').mockReturnValue(answer.promise);
+    const ask = vi.spyOn(device.shell, 'showMessageBox').mockReturnValueOnce(answer.promise);
     offer({});
     const opened = installPackage(device, packagePath);
     await vi.waitFor(() => expect(ask).toHaveBeenCalled());

@@ -1,11 +1,13 @@
 // The ways to install an app: a package file, the published package from the service, and the user's own draft. Failures
 // that a user can run into are returned as an `InstallResult`, not thrown.
 import { errorMessage } from '#base/error-message.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { type AppAuthor, type FailedInstall, type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
+import type { DraftRights } from '../consent/draft-rights.ts';
 import { CANCELLED, type QuestionServices, refuseInstall, type WayIn } from '../consent/install-question.ts';
 import { CloudError } from '../errors.ts';
 import { makeT } from '../i18n.ts';
@@ -17,6 +19,7 @@ import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile }
 export interface InstallServices extends QuestionServices {
   readonly apps: AppStore;
   readonly cloud: CloudClient;
+  readonly draftRights: DraftRights;
 }
 
 type PickingServices = InstallServices & { readonly shell: Pick<DesktopShell, 'showOpenDialog'> };
@@ -59,7 +62,7 @@ export async function installFromCloud(
 ): Promise<InstallResult> {
   if (version === 'latest') return installLatest(services, appId, 'launchpad');
   return services.cloud.ownAppSpec(appId).then(
-    draft => installDraft(services, draft),
+    draft => installDraft(services, appId, draft),
     error => cloudFailure(services, error),
   );
 }
@@ -117,21 +120,17 @@ async function verifyAndInstall(
     permissions: Array.isArray(permissions) ? permissions.filter(name => typeof name === 'string') : [],
     assets,
   } as const;
-  return apps.installSpec(install, ({ meta }) => refuseInstall(services, { meta, author, provenance }, wayIn));
+  const approve = async (spec: AppSpec) =>
+    (await refuseInstall(services, { meta: spec.meta, author, provenance }, wayIn)) ?? spec;
+  return apps.installSpec(install, approve);
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
-export async function installDraft(services: InstallServices, draft: OwnDraft): Promise<InstallResult> {
+export async function installDraft(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstallResult> {
   const { spec, versionId, requires } = draft;
   const author = await signedInAuthor(services.cloud);
-  const result = await services.apps.installSpec({
-    spec,
-    source: 'own',
-    provenance: 'own',
-    author,
-    versionId,
-    requires,
-  });
+  const install = { spec, source: 'own', provenance: 'own', author, versionId, requires } as const;
+  const result = await services.apps.installSpec(install, services.draftRights.ofOpenedDraft(appId), appId);
   if (result.ok) {
     await syncAssetsFromCloud(services, result.app.id, draft.assets).catch(error =>
       console.warn('[install] asset sync failed:', error.message),

@@ -19,3 +19,28 @@ export function abilitiesOf({ target, rarezaz }: Pick<AppMeta, 'target' | 'rarez
   ] as const;
   return new Set(abilities.filter(ability => !!ability));
 }
+
+/** Returns the declaration without these abilities. */
+export function withoutAbilities(meta: AppMeta, withheld: ReadonlySet<AppAbility>): AppMeta {
+  const { rarezaz } = meta;
+  if (!rarezaz) return meta;
+  const { permissions, launchAtLogin, shortcuts } = rarezaz;
+  const keep = (name: 'clipboard' | 'shell' | 'notifications') => !withheld.has(name) && permissions?.[name];
+  const scopes = (kind: 'read' | 'write') =>
+    permissions?.fs?.[kind]?.filter(scope => !withheld.has(`${kind}.${scope}`));
+  return {
+    ...meta,
+    rarezaz: {
+      ...rarezaz,
+      permissions: {
+        ...permissions,
+        fs: { read: scopes('read'), write: scopes('write') },
+        clipboard: keep('clipboard'),
+        shell: keep('shell'),
+        notifications: keep('notifications'),
+      },
+      launchAtLogin: !withheld.has('launchAtLogin') && launchAtLogin,
+      shortcuts: shortcuts?.filter(({ scope }) => scope !== 'global' || !withheld.has('globalShortcuts')),
+    },
+  };
+}

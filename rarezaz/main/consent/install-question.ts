@@ -41,10 +41,9 @@ export function decideInstall(
   if (installed?.author && !isSameAuthor) return 'other author';
   const isOwnChoice = provenance === 'own' && wayIn === 'launchpad';
   const isUpdate = installed !== null && (isSameAuthor || isOwnChoice);
-  const agreed = new Set(isUpdate ? withFoldersInHome(installed.abilities) : []);
+  const agreed = isUpdate ? installed.abilities : [];
   // Every app can use the internet, so this alone makes the user confirm each new app but their own.
-  if (isOwnChoice) agreed.add('internet');
-  const added = new Set(abilities).difference(agreed);
+  const added = addedAbilities(isOwnChoice ? [...agreed, 'internet'] : agreed, abilities);
   if (added.size === 0) return 'allowed';
   return { added, isUpdate, takesOver: isUpdate ? undefined : installed?.name };
 }
@@ -87,6 +86,10 @@ function agrees(
   const message = text(isUpdate ? 'update' : 'install', { name: quotable(pickAppName(meta)) });
   return ask(services, message, detail.join('\n'), t(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`));
 }
+
+/** What an app could do beyond what the user has agreed to. */
+export const addedAbilities = (agreed: readonly AppAbility[], abilities: Iterable<AppAbility>): Set<AppAbility> =>
+  new Set(abilities).difference(new Set(withFoldersInHome(agreed)));
 
 /** An update from the home folder to a folder in it asks for less. */
 const withFoldersInHome = (abilities: readonly AppAbility[]): AppAbility[] =>

@@ -1,4 +1,4 @@
-import { openBuilder, syncBuilderPreview } from '../apps/builder.ts';
+import { installPreview, openBuilder, syncBuilderPreview } from '../apps/builder.ts';
 import { proxyCloudRequest } from '../cloud/cloud-proxy.ts';
 import type { HostContext } from '../context.ts';
 import { done, type HandlersOf } from './handlers.ts';
@@ -51,7 +51,7 @@ export function cloudHandlers(context: HostContext): HandlersOf<'cloud' | 'build
       return opened;
     },
     'builder.previewSpec': async ({ appId, spec }) => {
-      const result = await apps.applyPreviewSpec(appId, spec);
+      const result = await installPreview(context, appId, spec);
       broadcast('apps:changed');
       return result;
     },
