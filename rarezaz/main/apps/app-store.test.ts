@@ -124,6 +124,25 @@ describe('an install', () => {
     expect(await db.select({ appId: fileRows.appId }).from(fileRows)).toEqual([{ appId: 'installed' }]);
   });
 
+  test('that finds no room for all its pictures, or no space, leaves the old document with its own', async () => {
+    const picture = (name: string, size: number) => ({ name, mimeType: 'image/png', bytes: new Uint8Array(size) });
+    const unique = { data: { collections: { items: { schema: {}, unique: ['code'] } } } };
+    await install(spec('a', unique), { assets: [picture('logo.png', 3)], versionId: 'v1' });
+    const MiB = 1024 * 1024;
+    const pictures = [picture('logo.png', 1), picture('one.png', 30 * MiB), picture('two.png', 30 * MiB)];
+    await expect(install(spec('a', {}, 'New'), { assets: pictures })).rejects.toThrow('Plan limit reached');
+
+    data.sqlite.exec("CREATE TRIGGER full BEFORE INSERT ON files BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    await expect(install(spec('a', {}, 'New'), { assets: pictures.slice(0, 2) })).rejects.toThrow('disk full');
+    expect(await apps.get('a')).toMatchObject({ name: 'Notes', versionId: 'v1' });
+    expect(await db.select({ size: fileRows.size, replaced: fileRows.supersededAt }).from(fileRows)).toEqual([
+      { size: 3, replaced: null },
+    ]);
+    expect(readdirSync(join(data.folder, 'files/ada/asset'))).toHaveLength(1);
+    const [index] = data.sqlite.prepare("SELECT name FROM sqlite_schema WHERE name LIKE 'ix%code'").all();
+    expect(index).toBeDefined();
+  });
+
   test('is undone entirely by a removal that overlaps it', async () => {
     await Promise.all([install(spec('a')), apps.remove('a')]);
     expect([await db.select().from(appRows), records()]).toEqual([[], []]);

@@ -5,10 +5,10 @@ import { KeyedQueue, TaskQueue } from '#base/keyed-queue.ts';
 import { fieldAt } from '#base/records.ts';
 import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
-import { db } from '#infra/db/db.ts';
+import { atomicWrite, db } from '#infra/db/db.ts';
 import { apps, sessions } from '#infra/db/schema.ts';
-import { writeAsset } from '#modules/apps/assets/service.ts';
-import { collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
+import { type StagedAssets, stageAssets } from '#modules/apps/assets/service.ts';
+import { type AppScope, collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
 import { deleteApp, deleteAppRow } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
@@ -61,6 +61,7 @@ export interface RarezazAppMeta {
 type Approval = (spec: AppSpec) => Promise<AppSpec | FailedInstall>;
 type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
+type AppContent = AppTitle & { readonly spec: AppSpec; readonly updatedAt: Date };
 
 /** What `InstalledApp` tells beyond the install record. */
 type AppFacts = AppTitle & Pick<RarezazAppMeta, 'rarezaz'>;
@@ -137,14 +138,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
     await this.#reserve.fill();
     const now = new Date();
     const title = { name: pickAppName(spec.meta), description: pickAppDescription(spec.meta) || null };
-    const isNew = await this.#writeRow(spec, title, now);
+    const changes = { ...title, spec, updatedAt: now };
+    const assets = await stageAssets({ ...app, scope: 'app-asset' }, input.assets ?? []);
+    const isNew = !(await db.select({ id: apps.id }).from(apps).where(eq(apps.id, app.appId)).get());
     let record: InstallRecord;
     try {
-      const declared = spec.data?.collections ?? {};
-      const collectionIds = await collectionIdsOf(app.appId);
-      const scope = { appId: app.appId, collectionIds, newCollections: Object.keys(declared).length };
-      await runAppTask(scope, 'applyDeclaredCollections', app, declared);
-      for (const asset of input.assets ?? []) await writeAsset({ ...asset, ...app, scope: 'app-asset' });
+      await this.#writeContent(app, changes, { isNew, assets });
       record = this.#writeRecord(spec, input, now);
     } catch (error) {
       // Without a record the app isn't listed, so the user could never free the storage that its assets take.
@@ -153,6 +152,34 @@ export class AppStore extends Emitter<AppStoreEvents> {
     }
     this.emit('installed', app.appId);
     return toInstalledApp(record, { ...title, rarezaz: spec.meta.rarezaz });
+  }
+
+  /** After a failure, the app has its old document, with the old assets and unique fields. */
+  async #writeContent(
+    app: AppScope,
+    changes: AppContent,
+    { isNew, assets }: { readonly isNew: boolean; readonly assets: StagedAssets },
+  ): Promise<void> {
+    const row = eq(apps.id, app.appId);
+    try {
+      if (isNew) await this.#addRow(app.appId, changes);
+      await this.#applyCollections(app, changes.spec);
+      await atomicWrite(handle => [handle.update(apps).set(changes).where(row), ...assets.statements(handle)]);
+    } catch (error) {
+      await assets.discard();
+      await warnOnFailure('[install] the collections were not restored:', async () => {
+        const installed = await db.select({ spec: apps.spec }).from(apps).where(row).get();
+        if (installed) await this.#applyCollections(app, installed.spec as AppSpec);
+      });
+      throw error;
+    }
+  }
+
+  async #applyCollections(app: AppScope, { data }: AppSpec): Promise<void> {
+    const declared = data?.collections ?? {};
+    const collectionIds = await collectionIdsOf(app.appId);
+    const scope = { appId: app.appId, collectionIds, newCollections: Object.keys(declared).length };
+    await runAppTask(scope, 'applyDeclaredCollections', app, declared);
   }
 
   /**
@@ -198,16 +225,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return record;
   }
 
-  /** Returns whether the row is new. */
-  async #writeRow(spec: AppSpec, title: AppTitle, now: Date): Promise<boolean> {
-    const { id } = spec.meta;
-    const changes = { ...title, spec, updatedAt: now };
-    const updated = await db.update(apps).set(changes).where(eq(apps.id, id)).returning({ id: apps.id });
-    if (updated.length > 0) return false;
+  async #addRow(id: string, content: AppContent): Promise<void> {
     const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
-    const slug = await this.#freeSlug(title.name, id);
-    await db.insert(apps).values({ id, ...owner, slug, visibility: 'private', createdAt: now, ...changes });
-    return true;
+    const slug = await this.#freeSlug(content.name, id);
+    await db
+      .insert(apps)
+      .values({ id, ...owner, slug, visibility: 'private', createdAt: content.updatedAt, ...content });
   }
 
   async #freeSlug(name: string, appId: string): Promise<string> {

@@ -1,7 +1,7 @@
 // Checks that an asset must pass before it is stored.
 import { eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
-import { files, users } from '#infra/db/schema.ts';
+import { users } from '#infra/db/schema.ts';
 import { assertStorageCapAllows, StorageCapError } from '#modules/billing/storage-cap.ts';
 import { getUserPlanCode } from '#modules/billing/user-plan.ts';
 import { type AssetScope, AssetServiceError } from './types.ts';
@@ -85,14 +85,14 @@ export async function assertSizeAllowed(ownerId: string, size: number): Promise<
   throw new AssetServiceError('ASSET_TOO_LARGE', message, { size, max: MAX_ASSET_BYTES, plan });
 }
 
-/** `replacedId` names a file whose bytes stop counting once the new ones are stored. */
-export async function assertStorageQuotaAfterAdd(ownerId: string, adding: number, replacedId?: string): Promise<void> {
-  const replaced =
-    replacedId === undefined
-      ? undefined
-      : await db.select({ size: files.size }).from(files).where(eq(files.id, replacedId)).get();
+/** `reclaimedBytes` are those of the files that the new ones replace. */
+export async function assertStorageQuotaAfterAdd(
+  ownerId: string,
+  adding: number,
+  reclaimedBytes: number,
+): Promise<void> {
   try {
-    await assertStorageCapAllows(ownerId, adding, { reclaimedBytes: replaced?.size ?? 0 });
+    await assertStorageCapAllows(ownerId, adding, { reclaimedBytes });
   } catch (error) {
     if (!(error instanceof StorageCapError)) throw error;
     const details = { current: error.usedBytes, adding, max: error.capBytes };
