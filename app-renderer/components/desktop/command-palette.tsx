@@ -4,6 +4,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { usePageScope } from '#app-renderer/context/page-scope.ts';
 import { Overlay } from '#app-renderer/widgets/overlay.tsx';
 import { clamp } from '#base/clamp.ts';
+import { foldCase } from '#base/fold-case.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { useRuntime, useScheduler } from '#platform/runtime/react/runtime-hooks.ts';
 import { normalizeKeyCombo } from '#platform/runtime/scheduler/key-combo.ts';
@@ -18,7 +19,7 @@ interface Search {
 }
 
 const NO_SEARCH: Search = { text: '', active: 0 };
-const queryOf = (text: string): string => text.trim().toLowerCase();
+const queryOf = (text: string): string => foldCase(text.trim());
 
 export function CommandPaletteComponent(props: ComponentRendererProps<'CommandPalette'>): ReactNode {
   const { node, evalCtx, dispatch, interpolate } = props;

@@ -4,6 +4,7 @@ import { searchEntries } from './palette-entries.ts';
 test.each([
   ['no', ['n-o', 'Minor', 'New note', 'Notes', 'On'], ['Notes', 'New note', 'Minor', 'n-o']],
   ['nn', ['Open notes', 'New note', 'Note'], ['Open notes', 'New note']],
+  ['ist', ['Oslo', 'İstanbul'], ['İstanbul']],
   // A hint counts half, on top of the label.
   ['no', ['x/minor', 'x/note', 'Minor', 'Minor/note', 'Note'], ['Minor/note', 'Note', 'Minor', 'x/note', 'x/minor']],
 ])('"%s" orders %j as %j', (query, texts, expected) => {

@@ -2,6 +2,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { readList } from '#app-renderer/values/data-source.ts';
 import { pickField } from '#app-renderer/values/fields.ts';
 import { asItem } from '#app-renderer/values/list-items.ts';
+import { foldCase } from '#base/fold-case.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
@@ -50,7 +51,7 @@ export function searchEntries<Entry extends Pick<PaletteEntry, 'label' | 'hint'>
   query: string,
 ): readonly Entry[] {
   if (query === '') return entries.slice(0, MAX_RESULTS);
-  const scoreOf = (text = '') => fuzzyScore(text.toLowerCase(), query);
+  const scoreOf = (text = '') => fuzzyScore(foldCase(text), query);
   return entries
     .map(entry => ({ entry, score: scoreOf(entry.label) + scoreOf(entry.hint) / 2 }))
     .filter(({ score }) => score > 0)

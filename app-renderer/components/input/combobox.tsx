@@ -5,6 +5,7 @@ import { type Option, useOptions } from '#app-renderer/values/options.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '#app-renderer/widgets/floating.ts';
 import { clamp } from '#base/clamp.ts';
+import { foldCase } from '#base/fold-case.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
@@ -22,7 +23,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(closing.current), []);
 
-  const matches = query ? options.filter(({ label }) => label.toLowerCase().includes(query.toLowerCase())) : options;
+  const matches = query ? options.filter(({ label }) => foldCase(label).includes(foldCase(query))) : options;
   const show = () => {
     setHighlighted(-1);
     setOpen(true);

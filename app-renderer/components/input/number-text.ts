@@ -4,12 +4,27 @@
 export function parseNumberText(typed: string, locale?: string): number | undefined {
   const { group, decimal } = separators(locale);
   // NFKC turns an IME's full-width digits and the no-break spaces of some locales into ASCII.
-  let text = typed.normalize('NFKC').trim().replace('−', '-').replaceAll("'", '’');
+  let text = typed.normalize('NFKC').replace(DIRECTION_MARKS, '').trim().replace('−', '-').replaceAll("'", '’');
+  text = text
+    .replace(/\p{Nd}/gu, digitOf)
+    .replaceAll('٬', group)
+    .replace('٫', decimal);
   // A group separator only counts between groups of the right length. Elsewhere a dot is a decimal point in any locale.
   const grouped = new RegExp(`^[-+]?[1-9]\\d{0,2}([${group}]\\d{2,3})*[${group}]\\d{3}(?=[${decimal}]|$)`);
   text = text.replace(grouped, digits => digits.replaceAll(group, '')).replace(decimal, '.');
   const number = /^[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d+)?$/i.test(text) ? Number(text) : Number.NaN;
   return Number.isFinite(number) ? number : undefined;
+}
+
+/** Copied numbers bring them along in right-to-left scripts, where they precede the sign. */
+const DIRECTION_MARKS = /[\u061c\u200e\u200f]/g;
+
+/** Unicode keeps the digits of each script together, from 0 to 9. */
+function digitOf(character: string): string {
+  const code = character.codePointAt(0) ?? 0;
+  let digit = 0;
+  while (digit < 9 && /\p{Nd}/u.test(String.fromCodePoint(code - digit - 1))) digit++;
+  return String(digit);
 }
 
 /** Without grouping or rounding, so that editing the text changes nothing else. */

@@ -1,4 +1,5 @@
 // The members panel's logic that needs no React.
+import { foldCase } from '#base/fold-case.ts';
 import { MEMBER_STATUS_ORDER, type MemberListItem, type MemberStatus } from '#rarezaz/shared/app-console.ts';
 
 export type MemberChange = { readonly status: 'active' | 'disabled' } | { readonly roles: readonly string[] };
@@ -19,11 +20,11 @@ export function filterMembers(
   status: MemberStatus | 'all',
   search: string,
 ): MemberListItem[] {
-  const text = search.trim().toLowerCase();
+  const text = foldCase(search.trim());
   return members.filter(
     member =>
       (status === 'all' || member.status === status) &&
-      (member.email.includes(text) || member.name?.toLowerCase().includes(text)),
+      (member.email.includes(text) || foldCase(member.name ?? '').includes(text)),
   );
 }
 
