@@ -341,19 +341,20 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     return (await this.#showFileDialog(options))[0];
   }
 
-  async #showFileDialog(options: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
-    const parent = this.#frameOf(options.parent);
+  async #showFileDialog(dialog: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
+    const owner = this.#ownerOf(dialog);
+    const options = { title: owner?.options.title ?? this.appName, ...dialog };
     // Many desktops have no portal; a helper program shows the dialog there.
-    const chosen = await this.#services?.showFileDialog(options, parent).catch(() => undefined);
-    return chosen ?? showFileDialog(options, parent);
+    const chosen = await this.#services?.showFileDialog(options, owner?.frameId).catch(() => undefined);
+    return chosen ?? showFileDialog(options, owner?.frameId);
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
-    return showMessageBox(options, this.appName, this.#frameOf(options.parent));
+    return showMessageBox(options, this.appName, this.#ownerOf(options)?.frameId);
   }
 
-  #frameOf(parent: ShellWindow | undefined): number | undefined {
-    return this.allWindows.find(window => window === parent)?.frameId;
+  #ownerOf({ parent }: { readonly parent?: ShellWindow }): BrowserWindow | undefined {
+    return this.allWindows.find(window => window === parent);
   }
 
   readonly clipboard = {

@@ -274,8 +274,12 @@ export class Browser implements WindowHost {
   /** Hides the next window and replaces Chromium's URL-based titles. Resolves with the function that shows it. */
   async #holdBack(window: BrowserWindow): Promise<ShowWindow | undefined> {
     const { host } = new URL(this.#urls.origin);
-    const isProvisional = (title: string) => title === OPENING_TITLE || title.startsWith(host);
-    return (await this.#frames)?.holdNext(this.#windowOwner, title => (isProvisional(title) ? window.title : title));
+    const retitle = (title: string) => {
+      // In right-to-left languages, Chromium wraps its titles in direction marks.
+      const text = title.replace(/[\u200e\u200f\u202a-\u202e]/g, '');
+      return text === OPENING_TITLE || text.startsWith(host) ? window.title : title;
+    };
+    return (await this.#frames)?.holdNext(this.#windowOwner, retitle);
   }
 
   async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {

@@ -137,12 +137,17 @@ test.skipIf(!hasScreen)('a hung page does not block new windows', async () => {
   expect(await open().page.executeScript('document.title')).toBe('Pages');
 });
 
-test.skipIf(!hasScreen)('a window whose page does not load is shown after a timeout, with its own title', async () => {
-  const slow = await shellWithSlowPage();
-  const window = slow.shell.createWindow({ title: 'Tea / 茶', width: 400, height: 300 });
-  await vi.waitFor(() => expect(window.isPlaced).toBe(true));
-  expect(await desktopTitle(window)).toBe('Tea / 茶');
-});
+test.skipIf(!hasScreen).each(['en', 'he'])(
+  'on a desktop in %j, a window whose page does not load is shown after a timeout, with its own title',
+  async language => {
+    vi.stubEnv('LANGUAGE', language);
+    onTestFinished(() => void vi.stubEnv('LANGUAGE', ''));
+    const slow = await shellWithSlowPage();
+    const window = slow.shell.createWindow({ title: 'Tea / 茶', width: 400, height: 300 });
+    await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+    expect(await desktopTitle(window)).toBe('Tea / 茶');
+  },
+);
 
 test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page has parsed <title>', async () => {
   const { promise: script, resolve: serveScript } = Promise.withResolvers<SchemeAnswer>();

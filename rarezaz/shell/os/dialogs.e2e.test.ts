@@ -33,7 +33,7 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and 
     const filters = [{ name: 'Texts', extensions: ['txt'] }];
     const save = host.shell.showSaveDialog({ title: 'Save', defaultPath, filters });
     expect(await answer(save, 'Save', 'alt+o')).toBe(defaultPath);
-    expect(await answer(host.shell.showOpenDialog({ title: 'Open', select: 'files' }), 'Open', 'Escape')).toEqual([]);
+    expect(await answer(host.shell.showOpenDialog({ select: 'files' }), 'Test Host', 'Escape')).toEqual([]);
   });
 
   test.each([
