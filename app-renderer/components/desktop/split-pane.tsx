@@ -6,8 +6,8 @@ import { useResize } from './use-resize.ts';
 
 /** The `::before` widens the 1 px separator's hit area. */
 const AXES = {
-  x: { box: 'flex-row', separator: 'w-px cursor-col-resize before:-inset-x-1 before:inset-y-0' },
-  y: { box: 'flex-col', separator: 'h-px cursor-row-resize before:-inset-y-1 before:inset-x-0' },
+  x: { box: 'flex-row w-fill h-full', separator: 'w-px cursor-col-resize before:-inset-x-1 before:inset-y-0' },
+  y: { box: 'flex-col w-fill h-full min-h-80', separator: 'h-px cursor-row-resize before:-inset-y-1 before:inset-x-0' },
 };
 
 /** Narrower panes, for example at 200% zoom, would show one letter per line. They overflow and scroll instead. */
@@ -40,7 +40,7 @@ export function SplitPaneComponent({ node, renderChild }: ComponentRendererProps
   const scale = Math.max(1, 1 / total);
   const minWidth = axis === 'x' ? Math.min(minSize, READABLE_WIDTH) : 0;
   return (
-    <div ref={box} data-kivo-split-pane="" className={`flex size-full min-h-0 min-w-0 ${AXES[axis].box}`}>
+    <div ref={box} data-kivo-split-pane="" className={`flex ${AXES[axis].box}`}>
       {children.map((child, index) => (
         <Fragment key={child.id ?? index}>
           {index > 0 && (
@@ -52,7 +52,8 @@ export function SplitPaneComponent({ node, renderChild }: ComponentRendererProps
           )}
           <div
             style={{ flexGrow: (weights[index] ?? 1) * scale, minWidth }}
-            className="kivo-pane min-h-0 basis-0 overflow-auto"
+            // The padding keeps `overflow` from clipping the frames and focus rings of fields.
+            className="kivo-pane min-h-0 basis-0 overflow-auto p-1"
           >
             {renderChild(child)}
           </div>

@@ -27,5 +27,5 @@ export function AudioComponent({ node, interpolate }: ComponentRendererProps<'Au
   const { controls = true, autoplay, muted, loop } = node;
   const src = useAssetSrc({ asset: node.asset, src: interpolate(node.src) });
   if (!src) return null;
-  return <audio src={src} controls={controls} autoPlay={autoplay} muted={muted} loop={loop} className="w-full" />;
+  return <audio src={src} controls={controls} autoPlay={autoplay} muted={muted} loop={loop} className="w-fill" />;
 }

@@ -13,7 +13,7 @@ export function ProgressComponent({ node, interpolate }: ComponentRendererProps<
   const determinate = Number.isFinite(value);
   const percent = clamp((value * 100) / max, 0, 100);
   return (
-    <div className="flex flex-col gap-1.5">
+    <div className="flex w-fill flex-col gap-1.5">
       {(label || determinate) && (
         <div className="flex items-end justify-between gap-3 text-muted-foreground text-xs">
           <span className="min-w-0">{interpolate(label)}</span>

@@ -6,9 +6,10 @@ const SHAPES = { text: 'h-[1rem] rounded-sm', rect: 'h-[8rem] rounded-lg', circl
 
 export function SkeletonComponent({ node }: ComponentRendererProps<'Skeleton'>): ReactNode {
   const { variant = 'text', count = 1, width, height } = node;
+  const hasOwnWidth = variant === 'circle' || width !== undefined;
   const isShortLine = (index: number) => variant === 'text' && index > 0 && index === count - 1;
   return (
-    <div aria-hidden="true" className="flex flex-col gap-[0.5rem]">
+    <div aria-hidden="true" className={`flex flex-col gap-[0.5rem] ${hasOwnWidth ? '' : 'w-fill'}`}>
       {Array.from({ length: count }, (_, index) => (
         <div
           // biome-ignore lint/suspicious/noArrayIndexKey: the shapes differ only in position

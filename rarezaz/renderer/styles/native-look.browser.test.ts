@@ -116,6 +116,30 @@ test('a progress bar stays inside the status bar', async () => {
   expect(bar.width).toBeGreaterThan(50);
 });
 
+test('what has no natural size is still usable in a row that fits its content', async () => {
+  const field = { type: 'TextInput', bindTo: 'x' };
+  const children = [
+    { type: 'Audio', src: 'https://media.test/a.mp3' },
+    { type: 'Skeleton' },
+    { type: 'Progress' },
+    { type: 'Map' },
+    { type: 'Chart', variant: 'line', source: '{{ [{ x: 1, y: 2 }] }}' },
+    { type: 'Textarea', bindTo: 'x' },
+    { type: 'Select', bindTo: 'x', options: ['a'] },
+    { type: 'SplitPane', direction: 'vertical', children: [field, field] },
+  ];
+  await stage.showSample({ target: 'rarezaz' }, [{ type: 'Row', fit: 'content', children }]);
+  await stage.page.locator('.recharts-surface').first().waitFor();
+  const selectors = ['audio', '.animate-pulse', '[role=progressbar]', '.kivo-map', '.recharts-wrapper', 'textarea'];
+  for (const selector of [...selectors, 'select', '[data-kivo-split-pane]']) {
+    const { width, height } = await boxOf(selector);
+    expect([selector, width >= 120, height > 0]).toEqual([selector, true, true]);
+  }
+  // The focus ring is 3.5 px wide, and the pane clips what leaves it.
+  const [pane, input] = [await boxOf('.kivo-pane'), await boxOf('.kivo-pane input')];
+  expect(input.left - pane.left).toBeGreaterThanOrEqual(3.5);
+});
+
 test('four columns beside a sidebar and an inspector break neither words nor numbers', async () => {
   const card = { type: 'Card', description: 'photographs', children: [] };
   const stat = { type: 'Stat', label: 'Sum', value: '1,234,567' };

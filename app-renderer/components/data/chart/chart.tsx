@@ -37,7 +37,7 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
     );
   }
   return (
-    <div className={`${DATA_SURFACE} p-4`}>
+    <div className={`${DATA_SURFACE} w-fill p-4`}>
       {heading}
       <div style={{ height }}>
         {sketch && <SketchPlot {...sketch} />}

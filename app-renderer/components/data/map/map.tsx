@@ -42,7 +42,7 @@ export function MapComponent({ node, evalCtx, dispatch }: ComponentRendererProps
 
   return (
     <div
-      className={`kivo-map isolate w-full overflow-hidden rounded-lg border border-border bg-muted/40 shadow-app ${HEIGHTS[height]}`}
+      className={`kivo-map isolate w-fill overflow-hidden rounded-lg border border-border bg-muted/40 shadow-app ${HEIGHTS[height]}`}
     >
       {/* The library adds classes to this element, so React must never update them. */}
       <div ref={element} className="size-full" />
