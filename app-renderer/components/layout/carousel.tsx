@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { repeatEvery } from '#base/repeat-every.ts';
 
 export function CarouselComponent({ node, renderChild }: ComponentRendererProps<'Carousel'>): ReactNode {
   const { children: slides, autoplay, interval = 4000, arrows = true, dots = true } = node;
@@ -8,8 +9,7 @@ export function CarouselComponent({ node, renderChild }: ComponentRendererProps<
   const [position, setPosition] = useState(0);
   useEffect(() => {
     if (!autoplay || count < 2) return;
-    const timer = setInterval(() => setPosition(previous => previous + 1), interval);
-    return () => clearInterval(timer);
+    return repeatEvery(interval, () => setPosition(previous => previous + 1));
   }, [autoplay, interval, count]);
   if (count === 0) return null;
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DAY_MS } from '#base/durations.ts';
 import { keyComboFromEvent, normalizeKeyCombo } from './key-combo.ts';
 import { createScheduler, type KeyRegistration, type RuntimeMode } from './scheduler.ts';
 
@@ -38,6 +39,14 @@ test('long ticks use a timer, short ones animation frames', () => {
   expect(fired()).toEqual([1, 8]);
   for (const end of stop) end();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a tick waits its whole period, also if that is longer than a timer can be', () => {
+  const { fired } = ticking('app', 60 * DAY_MS);
+  for (const expected of [0, 1, 1, 2]) {
+    vi.advanceTimersByTime(30 * DAY_MS);
+    expect(fired()).toEqual([expected]);
+  }
 });
 
 test('nothing ticks while the page is hidden, also when it was hidden from the start', () => {

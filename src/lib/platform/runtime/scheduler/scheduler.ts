@@ -1,3 +1,4 @@
+import { repeatEvery } from '#base/repeat-every.ts';
 import { isAboveApp, isEditableTarget, keyComboFromEvent } from './key-combo.ts';
 
 /** How a page runs an app. Previews disable key bindings, and static ones also ticks. */
@@ -142,10 +143,7 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
 
 function startTick({ id, intervalMs, fire }: TickRegistration): () => void {
   const run = () => guarded(`tick '${id}'`, fire);
-  if (intervalMs >= SHORTEST_TIMER_MS) {
-    const timer = setInterval(run, intervalMs);
-    return () => clearInterval(timer);
-  }
+  if (intervalMs >= SHORTEST_TIMER_MS) return repeatEvery(intervalMs, run);
   let lastFireAt = 0;
   let frame = requestAnimationFrame(function onFrame(time) {
     // Request the next frame first, so that a tick that stops itself cancels it.
