@@ -1,9 +1,10 @@
 // The side effects of a running session.
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { AgentMessage, RuntimeStore } from '#platform/runtime/state/store.ts';
-import { type RuntimeTransport, TransportError } from '#platform/runtime/transport/transport.ts';
+import { failureOf } from '#platform/runtime/transport/failure.ts';
+import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
-import { type SaveState, startStateSaver } from './state-saver.ts';
+import { isSessionGone, type SaveState, startStateSaver } from './state-saver.ts';
 
 /** Refetches the data of a cached runtime when it is shown again, since it may be stale. */
 export function useFreshData({ store, qm }: SessionRuntime): void {
@@ -50,7 +51,7 @@ const NO_MESSAGES: readonly AgentMessage[] = [];
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'];
 
 /** Why the latest changes aren't saved yet. */
-export type SaveProblem = 'diskFull' | 'other';
+export type SaveProblem = 'diskFull' | 'sessionGone' | 'other';
 
 /** Saves the session's state from now on. Returns the problem while saving fails. */
 export function useStateSaving(
@@ -72,8 +73,10 @@ export function useStateSaving(
   return problem;
 }
 
-const problemOf = (error: unknown): SaveProblem =>
-  error instanceof TransportError && error.code === 'disk_full' ? 'diskFull' : 'other';
+function problemOf(error: unknown): SaveProblem {
+  if (isSessionGone(error)) return 'sessionGone';
+  return failureOf(error).code === 'disk_full' ? 'diskFull' : 'other';
+}
 
 interface CountedSession {
   readonly appId: string;

@@ -96,3 +96,16 @@ test('a state that could not be saved is saved again until it succeeds', async (
   expect(saves).toHaveLength(5);
   log.mockRestore();
 });
+
+test('a deleted session is not saved again until its state changes', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const store = createRuntimeStore();
+  const save = vi.fn(() => Promise.reject(Object.assign(new Error('Session not found'), { status: 404 })));
+  startStateSaver(store, save);
+  for (const n of [1, 2]) {
+    store.getState().setState('n', n);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(save).toHaveBeenCalledTimes(n);
+  }
+  log.mockRestore();
+});

@@ -1,4 +1,5 @@
 import type { RuntimeStore } from '#platform/runtime/state/store.ts';
+import { failureOf } from '#platform/runtime/transport/failure.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
 
 /** The state is saved this long after its last change. */
@@ -14,6 +15,9 @@ export interface StateSaver {
   /** Flushes and unsubscribes. */
   stop(): void;
 }
+
+/** Whether a save failed because the session has been deleted, for example in another window. */
+export const isSessionGone = (error: unknown): boolean => failureOf(error).status === 404;
 
 export type SaveState = (state: SessionState, options: { keepalive: boolean }) => Promise<void>;
 
@@ -39,7 +43,7 @@ export function startStateSaver(
       console.error('[kivo] state save failed:', error);
       onResult(error);
       // Unless a newer change has already scheduled a save.
-      if (unsavedSince === undefined && !isStopped) saveWithin(STATE_SAVE_RETRY_MS);
+      if (unsavedSince === undefined && !isStopped && !isSessionGone(error)) saveWithin(STATE_SAVE_RETRY_MS);
     }
   }
 

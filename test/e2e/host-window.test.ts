@@ -105,6 +105,22 @@ test('a page shows and reads the files of apps, and saves them by a link', async
   expect(await run('return location.origin')).toBe('https://kivo-rarezaz');
 });
 
+test('an app’s window says when its session was deleted', async () => {
+  await install('done', { type: 'Page', children: [{ type: 'Checkbox', label: 'Done', bindTo: 'done' }] });
+  const window = await openWindow('done');
+  const box = `document.querySelector('[type=checkbox]')`;
+  await vi.waitFor(async () => expect(await run(`return ${box} !== null`, window)).toBe(true));
+  const left = await run(`
+    const list = async () => kivoRarezaz.invoke('sessions.list', { appId: 'done' });
+    for (const { id } of await list()) await kivoRarezaz.invoke('sessions.delete', { sessionId: id });
+    return (await list()).length;
+  `);
+  expect(left).toBe(0);
+  await run(`${box}.click()`, window);
+  const text = () => run('return document.body.innerText', window);
+  await vi.waitFor(async () => expect(await text()).toContain('This session was deleted'), { timeout: 20_000 });
+});
+
 test('a page runs no script but its own', async () => {
   const ran = await run(`
     document.body.append(Object.assign(document.createElement('script'), { textContent: 'window.ran = true' }));
