@@ -32,6 +32,15 @@ test.each(['bar', 'line'])(
   },
 );
 
+test('a line chart shows a series that has one value so far', async () => {
+  await showChart('line', [
+    { x: 'Mon', y: 1, series: 'old' },
+    { x: 'Tue', y: 2, series: 'old' },
+    { x: 'Tue', y: 3, series: 'new' },
+  ]);
+  await expect.poll(() => stage.page.locator('.recharts-line-dot').count()).toBe(1);
+});
+
 test('categories with the same label keep their own values', async () => {
   await showChart('bar', [
     { x: 'Mon', y: 1 },

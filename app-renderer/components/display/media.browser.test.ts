@@ -60,6 +60,22 @@ test('media prefer their asset, render nothing without a source, and only video 
   ]);
 });
 
+test('an embedded file of the app is offered for download', async () => {
+  await stage.showNodes([
+    { type: 'Embed', asset: 'menu.pdf' },
+    { type: 'Embed', src: '/api/apps/app/file/f1', title: 'Invoice' },
+    { type: 'Embed', src: '/other' },
+  ]);
+  const links = await root()
+    .getByRole('link')
+    .evaluateAll((all: HTMLAnchorElement[]) => all.map(each => [each.textContent, each.pathname]));
+  expect(links).toEqual([
+    ['menu.pdf', '/api/apps/app/asset/menu.pdf'],
+    ['Invoice', '/api/apps/app/file/f1'],
+  ]);
+  expect(await root().locator('iframe').count()).toBe(0);
+});
+
 test("an embedded page runs, but can neither read nor navigate the app's page", async () => {
   const body = `<body><script>
     const attempt = action => { try { action(); return 'allowed' } catch { return 'refused' } };

@@ -120,7 +120,11 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
       ) : (
         <>
           {data.seriesKeys.length > 1 && legend}
-          {data.seriesKeys.map((name, index) => (isLine ? lineSeries : barSeries)(name, index, { isAnimationActive }))}
+          {data.seriesKeys.map((name, index) =>
+            isLine
+              ? lineSeries(name, index, { isAnimationActive, dot: isSingle(name, data.rows) })
+              : barSeries(name, index, { isAnimationActive }),
+          )}
         </>
       )}
     </Chart>
@@ -143,16 +147,19 @@ const barSeries = (name: string, index: number, animation: Animation) => (
   />
 );
 
-const lineSeries = (name: string, index: number, animation: Animation) => (
+/** A line needs two values. */
+const isSingle = (series: string, rows: readonly SeriesRow[]): boolean =>
+  rows.filter(({ values }) => values.has(series)).length === 1;
+
+const lineSeries = (name: string, index: number, props: Animation & { readonly dot: boolean }) => (
   <Line
     key={name}
-    {...animation}
+    {...props}
     name={name}
     dataKey={valueIn(name)}
     type="monotone"
     stroke={seriesColor(index)}
     strokeWidth={2}
-    dot={false}
     activeDot={{ r: 4, strokeWidth: 0 }}
     connectNulls
   />

@@ -14,10 +14,11 @@ const MAX_POINTS = 12;
 const MAX_LABELS = 6;
 const GRID_STEPS = 4;
 
-/** Undefined unless the chart is one short series of bars or a line, without negative values. */
+/** Undefined unless the chart is one short series of bars or a line, without negative values. A line needs two. */
 export function toSketch(variant: string, { rows, seriesKeys }: SeriesData): Sketch | undefined {
   if ((variant !== 'bar' && variant !== 'line') || seriesKeys.length !== 1 || rows.length > MAX_POINTS)
     return undefined;
+  if (variant === 'line' && rows.length < 2) return undefined;
   const values = rows.flatMap(row => [...row.values.values()]);
   return Math.min(...values) < 0 ? undefined : { variant, labels: rows.map(row => row.x), values };
 }

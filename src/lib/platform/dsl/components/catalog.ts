@@ -253,7 +253,7 @@ const ROWS = [
     display.EmbedSchema,
     'display',
     2,
-    'Another site or a document of the app in a frame: a hosted video, a form, a PDF. Many sites refuse to be framed, so use the address they give for embedding. For maps with data of the app use Map.',
+    'Another site in a frame: a hosted video, a form, a PDF. Many sites refuse to be framed, so use the address they give for embedding. An asset of the app is offered for download instead. For maps with data of the app use Map.',
   ),
   row(
     layout.NavbarSchema,
