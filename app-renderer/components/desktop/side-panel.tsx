@@ -7,8 +7,8 @@ export type Side = 'left' | 'right';
 
 /** The classes and chevrons that differ between the two sides. "Inner" is the edge that faces the content. */
 const SIDES = {
-  left: { border: 'border-r', edge: '-right-[3px]', corner: 'right-1.5', Outward: ChevronLeft, Inward: ChevronRight },
-  right: { border: 'border-l', edge: '-left-[3px]', corner: 'left-1.5', Outward: ChevronRight, Inward: ChevronLeft },
+  left: { border: 'border-r', edge: '-right-[3px]', corner: 'self-end', Outward: ChevronLeft, Inward: ChevronRight },
+  right: { border: 'border-l', edge: '-left-[3px]', corner: 'self-start', Outward: ChevronRight, Inward: ChevronLeft },
 };
 
 interface ResizableSidePanelProps {
@@ -38,15 +38,16 @@ export function ResizableSidePanel(props: ResizableSidePanelProps): ReactNode {
     >
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto overflow-x-hidden">{children}</div>
       {collapseLabel && (
+        // In a row of its own, since the app's content fills the rest.
         <button
           ref={props.collapseRef}
           type="button"
           title={collapseLabel}
           aria-label={collapseLabel}
           onClick={props.onCollapse}
-          className={`absolute top-1.5 grid size-[20px] place-items-center rounded bg-muted text-muted-foreground opacity-0 hover:text-foreground focus-visible:opacity-100 group-hover/panel:opacity-100 ${corner}`}
+          className={`m-1.5 grid size-7 shrink-0 place-items-center rounded text-muted-foreground opacity-0 hover:bg-muted hover:text-foreground focus-visible:opacity-100 group-hover/panel:opacity-100 ${corner}`}
         >
-          <Outward size={13} aria-hidden="true" />
+          <Outward size={16} aria-hidden="true" />
         </button>
       )}
       <div

@@ -57,8 +57,7 @@ export function WindowShellComponent({ node, renderChild }: WindowShellProps): R
         <CollapsiblePanel panel={sidebar}>
           <div data-kivo-sidebar-titlebar="" style={DRAG_REGION_STYLE} className="h-0 shrink-0" />
           {hostSidebarHeader && (
-            // The right padding keeps the host's buttons clear of the collapse button.
-            <div data-kivo-host-sidebar="" className={`shrink-0 border-b p-2 ${sidebar.collapsible ? 'pr-7' : ''}`}>
+            <div data-kivo-host-sidebar="" className="shrink-0 border-b p-2">
               {hostSidebarHeader}
             </div>
           )}
