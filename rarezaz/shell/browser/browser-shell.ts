@@ -345,12 +345,13 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     const owner = this.#ownerOf(dialog);
     const options = { title: owner?.options.title ?? this.appName, ...dialog };
     // Many desktops have no portal; a helper program shows the dialog there.
-    const chosen = await this.#services?.showFileDialog(options, owner?.frameId).catch(() => undefined);
-    return chosen ?? showFileDialog(options, owner?.frameId);
+    const chosen = await this.#services?.showFileDialog(options, owner?.frameId, owner?.closed).catch(() => undefined);
+    return chosen ?? showFileDialog(options, owner?.frameId, owner?.closed);
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
-    return showMessageBox(options, this.appName, this.#ownerOf(options)?.frameId);
+    const owner = this.#ownerOf(options);
+    return showMessageBox(options, this.appName, owner?.frameId, owner?.closed);
   }
 
   #ownerOf({ parent }: { readonly parent?: ShellWindow }): BrowserWindow | undefined {

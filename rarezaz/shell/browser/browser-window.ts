@@ -90,6 +90,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   address = '';
   calls: PageCalls | undefined;
 
+  readonly #closing = new AbortController();
   readonly #commands = new TaskQueue();
   readonly #host: WindowHost;
   readonly #guards = new Map<ExecutionContext, Session>();
@@ -114,6 +115,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.session = new Promise(resolve => {
       this.#resolveSession = resolve;
     });
+  }
+
+  /** Aborted when the window has closed. */
+  get closed(): AbortSignal {
+    return this.#closing.signal;
   }
 
   /** Resolves at the page's first contentful paint. */
@@ -411,6 +417,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.isDestroyed = true;
     this.isVisible = false;
     this.isFocused = false;
+    this.#closing.abort();
     this.emit('closed');
   }
 }

@@ -107,6 +107,13 @@ describe.skipIf(!hasDesktop)('on a desktop', () => {
     await desktop.xdotool('key', 'alt+s');
     expect(await saved).toEqual([defaultPath]);
 
+    const closing = new AbortController();
+    const closed = services.showFileDialog({ title: 'Closed' }, undefined, closing.signal);
+    await desktop.activate('Closed');
+    closing.abort();
+    expect(await closed).toEqual([]);
+    await expect.poll(() => desktop.findWindows('--name', '^Closed$')).toEqual([]);
+
     const opened = services.showFileDialog({ title: 'Open', select: 'files' }, undefined);
     await desktop.activate('Open');
     await desktop.xdotool('key', 'Escape');

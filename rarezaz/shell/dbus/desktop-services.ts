@@ -39,9 +39,10 @@ export class DesktopServices {
   /** Rejects without a portal. */
   showFileDialog(
     dialog: OpenDialogOptions | SaveDialogOptions,
-    parent: number | undefined,
+    parent?: number,
+    closed?: AbortSignal,
   ): Promise<readonly string[]> {
-    return showPortalFileDialog(this.#address, dialog, parent);
+    return showPortalFileDialog(this.#address, dialog, parent, closed);
   }
 
   /** Rejects without a file manager. */

@@ -24,12 +24,13 @@ const HANDLE_TOKEN = 'dialog';
 
 /**
  * Resolves with the chosen paths, which are empty when the user cancels. Rejects when the portal has no file dialogs.
- * `parent` is an X11 window id.
+ * `parent` is an X11 window id, and `closed` cancels the dialog with that window.
  */
 export async function showPortalFileDialog(
   address: string,
   dialog: OpenDialogOptions | SaveDialogOptions,
   parent: number | undefined,
+  closed: AbortSignal | undefined,
 ): Promise<readonly string[]> {
   // A connection for this dialog alone, which takes its subscriptions along when it closes.
   const bus = new SessionBus(address);
@@ -43,6 +44,8 @@ export async function showPortalFileDialog(
     );
     // A portal that crashes never responds.
     await bus.onOwnerChanged(request, isRunning => isRunning || resolve([]));
+
+    closed?.addEventListener('abort', () => resolve([]));
 
     const method = 'select' in dialog ? 'OpenFile' : 'SaveFile';
     const window = parent === undefined ? '' : `x11:${parent.toString(16)}`;

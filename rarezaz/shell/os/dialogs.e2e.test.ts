@@ -10,12 +10,13 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and 
   let host: ReturnType<typeof headlessShell>;
   beforeAll(async () => {
     desktop = await openVirtualDesktop();
+    host = headlessShell({ 'index.html': '' });
+    await host.shell.whenReady();
     // Hides a zenity that this machine may have.
     const folder = join(desktop.home, 'bin');
     mkdirSync(folder);
     for (const name of ['yad', 'xdotool', 'locale']) symlinkSync(await desktop.run('which', name), join(folder, name));
     vi.stubEnv('PATH', folder);
-    host = headlessShell({});
   });
   afterAll(async () => {
     await host.close();
@@ -34,6 +35,15 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and 
     const save = host.shell.showSaveDialog({ title: 'Save', defaultPath, filters });
     expect(await answer(save, 'Save', 'alt+o')).toBe(defaultPath);
     expect(await answer(host.shell.showOpenDialog({ select: 'files' }), 'Test Host', 'Escape')).toEqual([]);
+  });
+
+  test('a file dialog that closes with its window', async () => {
+    const parent = host.shell.createWindow({ title: 'Parent', width: 600, height: 400 });
+    const opened = host.shell.showOpenDialog({ title: 'Open', select: 'file', parent });
+    await desktop.activate('Open');
+    parent.close();
+    expect(await opened).toEqual([]);
+    expect(await desktop.findWindows('--name', '^Open$')).toEqual([]);
   });
 
   test.each([

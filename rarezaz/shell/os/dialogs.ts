@@ -6,16 +6,24 @@ import { utf8Environment } from './system.ts';
 
 type FileDialog = OpenDialogOptions | SaveDialogOptions;
 
-/** Resolves with the chosen paths, which are empty when the user cancels. `parent` is an X11 window id. */
-export async function showFileDialog(dialog: FileDialog, parent?: number): Promise<readonly string[]> {
+/**
+ * Resolves with the chosen paths, which are empty when the user cancels. `parent` is an X11 window id, and `closed`
+ * cancels the dialog with that window.
+ */
+export async function showFileDialog(
+  dialog: FileDialog,
+  parent?: number,
+  closed?: AbortSignal,
+): Promise<readonly string[]> {
   // A path may contain any fixed separator, and would then be split into paths that the user never chose.
   const separator = randomUUID();
   const args = fileArguments(dialog, separator);
-  const { output } = await show({
+  const programs = {
     zenity: ['--file-selection', ...args, ...attachedTo(parent)],
     // yad can't attach to a window, and opens tiny by default.
     yad: ['--file', ...args, '--center', '--on-top', '--width=800', '--height=560'],
-  });
+  };
+  const { output } = await show(programs, closed);
   return output.split(separator).filter(Boolean);
 }
 
@@ -46,8 +54,13 @@ const MAX_UNWRAPPED_LENGTH = 80;
 /** yad reports a button as the exit code that it was given. */
 const FIRST_BUTTON_CODE = 10;
 
-/** Resolves with the index of the chosen button. `parent` is an X11 window id. */
-export async function showMessageBox(box: MessageBoxOptions, title: string, parent?: number): Promise<number> {
+/** Resolves with the index of the chosen button. `parent` and `closed` are those of `showFileDialog`. */
+export async function showMessageBox(
+  box: MessageBoxOptions,
+  title: string,
+  parent?: number,
+  closed?: AbortSignal,
+): Promise<number> {
   const { kind, message, detail, buttons, cancelButton = 0 } = box;
   const text = detail ? `${message}\n\n${detail}` : message;
   const common = ['--no-markup', `--title=${title}`];
@@ -67,36 +80,47 @@ export async function showMessageBox(box: MessageBoxOptions, title: string, pare
       ...buttons.map((label, index) => `--button=${label}:${buttonCodes[index]}`),
     ],
   };
-  const { output, code } = await show(args, buttonCodes);
+  const { output, code } = await show(args, closed, buttonCodes);
   const chosen = Math.max(buttons.indexOf(output), buttonCodes.indexOf(code));
   return chosen < 0 ? cancelButton : chosen;
 }
 
 const PROGRAMS = ['zenity', 'yad'] as const;
+const CANCELLED = 1;
 /** OK; Cancel, which zenity also reports for its extra buttons; and yad's Escape. */
-const USUAL_CODES = [0, 1, 252];
+const USUAL_CODES = [0, CANCELLED, 252];
 
 interface Outcome {
   readonly output: string;
   readonly code: number;
 }
 
-async function show(args: Record<(typeof PROGRAMS)[number], string[]>, buttonCodes: number[] = []): Promise<Outcome> {
+async function show(
+  args: Record<(typeof PROGRAMS)[number], string[]>,
+  closed?: AbortSignal,
+  buttonCodes: number[] = [],
+): Promise<Outcome> {
   if (process.platform !== 'linux') throw new Error('This desktop has no dialogs yet');
   for (const program of PROGRAMS) {
-    const outcome = await run(program, args[program], [...USUAL_CODES, ...buttonCodes]);
+    const outcome = await run(program, args[program], [...USUAL_CODES, ...buttonCodes], closed);
     if (outcome) return outcome;
   }
   throw new Error('Dialogs need the program "yad" or "zenity": please install one of them');
 }
 
 /** Resolves with `undefined` when the program isn't installed. */
-function run(program: string, args: readonly string[], expectedCodes: readonly number[]): Promise<Outcome | undefined> {
+function run(
+  program: string,
+  args: readonly string[],
+  expectedCodes: readonly number[],
+  signal?: AbortSignal,
+): Promise<Outcome | undefined> {
   return new Promise((resolve, reject) => {
-    const dialog = execFile(program, args, { env: utf8Environment() }, (error, output) => {
+    const dialog = execFile(program, args, { env: utf8Environment(), signal }, (error, output) => {
       process.off('exit', close);
       const code = error ? error.code : 0;
-      if (code === 'ENOENT') resolve(undefined);
+      if (signal?.aborted) resolve({ output: '', code: CANCELLED });
+      else if (code === 'ENOENT') resolve(undefined);
       else if (typeof code === 'number' && expectedCodes.includes(code))
         resolve({ output: output.replace(/\n+$/, ''), code });
       else reject(error);
