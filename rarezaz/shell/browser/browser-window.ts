@@ -185,7 +185,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.#frame.onRestored = () => this.focus();
       // Chromium activated the window while it was held back, where the window manager couldn't see it.
       this.focus();
-      this.#frame.limit(this.options);
+      this.#frame.limit({ ...this.options, width: requested.width, height: requested.height });
     }
     await this.applyBounds(requested);
     this.isPlaced = true;

@@ -197,7 +197,13 @@ export class Browser implements WindowHost {
     );
     // Nothing depends on the detach.
     void this.send('Target.detachFromTarget', { sessionId }).catch(() => {});
-    return screenInfos.map(({ left: x, top: y, ...rest }) => ({ x, y, ...rest }));
+    return screenInfos.map(screen => ({
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+      devicePixelRatio: screen.devicePixelRatio,
+    }));
   }
 
   open(options: WindowOptions): BrowserWindow {

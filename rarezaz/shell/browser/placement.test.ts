@@ -9,6 +9,8 @@ test.each([
   { name: 'where it asks to', options: { x: 10, y: 20 }, left: 10, top: 20 },
   { name: 'where it asks to on another screen', options: { x: 2000, y: 20 }, left: 2000, top: 20 },
   { name: 'in the middle, if its screen is gone', options: { x: 5000, y: 20 }, left: 500, top: 300 },
+  { name: 'in the middle, if only its edge would be on a screen', options: { x: -550, y: 20 }, left: 500, top: 300 },
+  { name: 'in the middle, if its title bar would be above the screen', options: { x: 10, y: -5 }, left: 500, top: 300 },
   { name: 'in the middle, as the first window', options: {}, left: 500, top: 300 },
   { name: 'below the newest window', options: {}, newest: { x: 100, y: 50, ...size }, left: 128, top: 78 },
   {
@@ -29,8 +31,12 @@ test.each([
   expect(placeWindow({ ...size, ...options }, newest, [SCREEN, SECOND])).toEqual({ ...size, left, top });
 });
 
-test('a window that is too large shows its title bar', () => {
-  expect(placeWindow({ width: 3000, height: 2000 }, undefined, [SCREEN])).toMatchObject({ left: 0, top: 0 });
+test('a window is no larger than its screen and leaves room for its frame, unless it spans several', () => {
+  const large = { width: 2400, height: 1000 };
+  const fitted = { width: 1600, height: 952, left: 0, top: 40 };
+  expect(placeWindow(large, undefined, [SCREEN, SECOND])).toEqual(fitted);
+  expect(placeWindow({ ...large, x: 50, y: 20 }, undefined, [SCREEN])).toEqual(fitted);
+  expect(placeWindow({ ...large, x: 50, y: 20 }, undefined, [SCREEN, SECOND])).toEqual({ ...large, left: 50, top: 20 });
 });
 
 test('without screen information, a window gets the position that it asks for, or none', () => {

@@ -11,38 +11,53 @@ export interface Placement {
 /** Keeps the title bar of the window below visible. */
 const CASCADE_OFFSET = 28;
 
+/** Room for the frame that the desktop adds around a window's bounds. */
+const TITLE_BAR_HEIGHT = 40;
+const LOWER_EDGE_HEIGHT = 8;
+
+/** The width of title bar that the user needs to drag a window. */
+const GRIP_WIDTH = 100;
+
 type Requested = Pick<WindowOptions, 'x' | 'y' | 'width' | 'height' | 'centered'>;
 
 /**
  * Decides where a window opens, because Chromium would reuse the place of whichever window closed last: where it asks
- * to, if that is on a screen, else below the newest window, else in the middle of the screen.
+ * to, if it can be used there, else below the newest window, else in the middle of the screen, no larger than that.
+ *
+ * @param screens Their areas without the desktop's panels.
  */
-export function placeWindow(
-  { x, y, width, height, centered }: Requested,
-  newest: Bounds | undefined,
-  screens: readonly Bounds[],
-): Placement {
-  const size = { width, height };
-  const isOnScreen = (x: number, y: number) => screens.some(screen => overlap(screen, { x, y, ...size }));
-  if (x !== undefined && y !== undefined && (screens.length === 0 || isOnScreen(x, y)))
-    return { ...size, left: x, top: y };
+export function placeWindow(requested: Requested, newest: Bounds | undefined, screens: readonly Bounds[]): Placement {
+  const { x, y, centered } = requested;
+  const screen = screens.find(each => newest && overlap(each, newest)) ?? screens[0];
+  const isUsable = (at: Bounds) => fitsAll(at, screens) && screens.some(each => hasGrip(each, at));
+  if (x !== undefined && y !== undefined && (!screen || isUsable({ ...requested, x, y })))
+    return { width: requested.width, height: requested.height, left: x, top: y };
+  if (!screen) return { width: requested.width, height: requested.height };
 
+  const width = Math.min(requested.width, screen.width);
+  const height = Math.min(requested.height, screen.height - TITLE_BAR_HEIGHT - LOWER_EDGE_HEIGHT);
   if (newest && !centered) {
     const [left, top] = [newest.x + CASCADE_OFFSET, newest.y + CASCADE_OFFSET];
-    const fits = (screen: Bounds) =>
-      left + width <= screen.x + screen.width && top + height <= screen.y + screen.height;
-    if (screens.some(fits)) return { ...size, left, top };
+    const fits = (each: Bounds) => left + width <= each.x + each.width && top + height <= each.y + each.height;
+    if (screens.some(fits)) return { width, height, left, top };
   }
-
-  const screen = screens.find(each => newest && overlap(each, newest)) ?? screens[0];
-  if (!screen) return size;
-  const inMiddle = (room: number) => Math.max(0, Math.round(room / 2));
   return {
-    ...size,
-    left: screen.x + inMiddle(screen.width - width),
-    top: screen.y + inMiddle(screen.height - height),
+    width,
+    height,
+    left: screen.x + Math.round((screen.width - width) / 2),
+    top: screen.y + Math.max(TITLE_BAR_HEIGHT, Math.round((screen.height - height) / 2)),
   };
 }
 
 const overlap = (a: Bounds, b: Bounds): boolean =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+
+/** Whether the window is no larger than all screens together, across which the user may have stretched it. */
+const fitsAll = ({ width, height }: Bounds, screens: readonly Bounds[]): boolean =>
+  width <= Math.max(...screens.map(each => each.x + each.width)) - Math.min(...screens.map(each => each.x)) &&
+  height <= Math.max(...screens.map(each => each.y + each.height)) - Math.min(...screens.map(each => each.y));
+
+const hasGrip = (screen: Bounds, { x, y, width }: Bounds): boolean =>
+  Math.min(x + width, screen.x + screen.width) - Math.max(x, screen.x) >= GRIP_WIDTH &&
+  y >= screen.y &&
+  y <= screen.y + screen.height;

@@ -38,10 +38,11 @@ export interface FrameBounds {
 }
 
 export interface ScreenInfo {
-  readonly left: number;
-  readonly top: number;
-  readonly width: number;
-  readonly height: number;
+  /** The area without the desktop's panels. */
+  readonly availLeft: number;
+  readonly availTop: number;
+  readonly availWidth: number;
+  readonly availHeight: number;
   readonly devicePixelRatio: number;
 }
 
