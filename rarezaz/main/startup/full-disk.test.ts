@@ -16,13 +16,16 @@ const program = `
   const { appSpec } = await import('#test/support/data/platform-data.ts');
   const start = async () => (await openServices(new RecordingShell({ paths: { userData: os.tmpdir() } }))).context;
   const fillDisk = () =>
-    fs.promises.appendFile(os.tmpdir() + '/filler', Buffer.alloc(10_000_000)).catch(error => console.log(error.code));
+    fs.promises.appendFile(os.tmpdir() + '/filler', Buffer.alloc(20_000_000)).catch(error => console.log(error.code));
 
   const first = await start();
   const data = { collections: { items: { schema: { name: 'string' } } } };
   for (const id of ['a', 'b', 'c']) {
     await first.apps.installSpec({ spec: appSpec({ meta: { id, name: id }, data }), source: 'local' });
   }
+  // Overwriting this takes more than the reserve.
+  const { id: large } = await first.sessions.createSession('a');
+  await first.runtimeApi.saveSessionState(large, { text: 'x'.repeat(4_000_000) });
   await first.runtime.close();
   await fillDisk();
   const context = await start();
@@ -47,7 +50,7 @@ const program = `
 test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsaved work and removes apps', async () => {
   const disk = mkdtempSync(join(tmpdir(), 'kivo-full-disk-'));
   onTestFinished(() => rmSync(disk, { recursive: true }));
-  const onSmallDisk = ['sh', '-c', 'mount -t tmpfs -o size=8m tmpfs "$0" && TMPDIR="$0" "$@"', disk];
+  const onSmallDisk = ['sh', '-c', 'mount -t tmpfs -o size=16m tmpfs "$0" && TMPDIR="$0" "$@"', disk];
   const node = [process.execPath, '--input-type=module', '-e', program];
   const output = await promisify(execFile)('unshare', [...OWN_MOUNTS, ...onSmallDisk, ...node]);
   expect(output).toEqual({ stdout: 'ENOSPC\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n', stderr: '' });

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
@@ -138,6 +138,15 @@ test('only writeUnflushed skips fsync', async () => {
   await runWithRequestContext({ db: createD1Db(cloudBinding()) }, async () => {
     await expect(writeUnflushed(failing)).rejects.toThrow('lost');
   });
+});
+
+test('deleted text is no longer in the file', () => {
+  const path = join(tmpdir(), `kivo-deleted-${process.pid}.db`);
+  onTestFinished(() => rmSync(path));
+  const { sqlite, close } = createLocalSqliteDb(path);
+  sqlite.exec("CREATE TABLE note AS SELECT replace(hex(zeroblob(5000)), '00', 'secret') AS text; DELETE FROM note");
+  close();
+  expect(readFileSync(path, 'latin1')).not.toContain('secret');
 });
 
 test('while another process writes, reads go on and writes wait in order', async () => {

@@ -13,6 +13,7 @@ import type { Batch, Db, Runnable, Statement } from './handle.ts';
 import { HostWrites } from './host-writes.ts';
 import { InsertDialect } from './insert-dialect.ts';
 import * as schema from './schema.ts';
+import { isDiskFull } from './statement-errors.ts';
 
 export interface LocalDb extends Db {
   readonly batch: Batch;
@@ -34,11 +35,13 @@ export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}
   // SQLite would create the file world-readable. Its WAL and SHM files inherit this mode.
   if (path !== ':memory:' && !existsSync(path)) writeFileSync(path, '', { mode: 0o600 });
   const sqlite = new DatabaseSync(path, { timeout: START_TIMEOUT_MS });
+  // Deleted text is overwritten. FAST leaves it in pages that become free: a large table would take seconds to drop.
+  const secureDelete = isForMuchData ? 'FAST' : 'ON';
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
     // With FULL, a committed row survives a power cut, not only a crash.
-    sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
-    sqlite.exec(`PRAGMA busy_timeout = ${isForMuchData ? BUSY_TIMEOUT_MS : 0}`);
+    sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;');
+    sqlite.exec(`PRAGMA busy_timeout = ${isForMuchData ? BUSY_TIMEOUT_MS : 0}; PRAGMA secure_delete = ${secureDelete}`);
   } catch (error) {
     sqlite.close();
     throw error;
@@ -47,11 +50,12 @@ export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}
   const config = { fullSchema: schema, schema: tables, tableNamesMap };
   const dialect = new InsertDialect();
   const writes = new HostWrites();
+  const runWrite: RunWrite = write => writes.run(() => runOnFullDisk(sqlite, secureDelete, write));
   const client = clientOf(sqlite);
   const session = new BetterSQLiteSession(client, dialect, config);
-  queueWrites(session, writes);
+  queueWrites(session, runWrite);
   const builder = new BaseSQLiteDatabase('sync', dialect, session, config);
-  const batch: Batch = async statements => writes.run(() => inTransaction(sqlite, () => statements.map(runStatement)));
+  const batch: Batch = async statements => runWrite(() => inTransaction(sqlite, () => statements.map(runStatement)));
   const iterate = (query: SQL): Iterable<unknown> => {
     const { sql, params } = dialect.sqlToQuery(query);
     return client.prepare(sql).iterate(...(params as SQLInputValue[]));
@@ -77,17 +81,36 @@ export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}
   }) as unknown as LocalDb;
 }
 
+type RunWrite = HostWrites['run'];
+
+/** Overwriting what is deleted takes space, and a full disk must not keep the user from deleting. */
+function runOnFullDisk<T>(sqlite: DatabaseSync, secureDelete: string, write: () => T): T {
+  // A statement can't be repeated alone: its failure may have ended the transaction.
+  if (sqlite.isTransaction) return write();
+  try {
+    return write();
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+    sqlite.exec('PRAGMA secure_delete = OFF');
+    try {
+      return write();
+    } finally {
+      sqlite.exec(`PRAGMA secure_delete = ${secureDelete}`);
+    }
+  }
+}
+
 type Session = BetterSQLiteSession<Record<string, unknown>, TablesRelationalConfig>;
 
 /** Reads needn't wait for anything. */
-function queueWrites(session: Session, writes: HostWrites): void {
+function queueWrites(session: Session, runWrite: RunWrite): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
     const prepared = prepare(query, ...options);
     if (/^\s*select/i.test(query.sql)) return prepared;
     for (const method of ['run', 'all', 'get', 'values'] as const) {
       const write = prepared[method].bind(prepared);
-      prepared[method] = values => writes.run(() => write(values));
+      prepared[method] = values => runWrite(() => write(values));
     }
     return prepared;
   };

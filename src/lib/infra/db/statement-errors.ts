@@ -71,6 +71,8 @@ export function isStatementError(failure: unknown): boolean {
 /** Whether another process is writing. */
 export const isBusy = (failure: unknown): boolean => resultCode(failure) === SQLITE_BUSY;
 
+export const isDiskFull = (failure: unknown): boolean => resultCode(failure) === SQLITE_FULL;
+
 const MAX_CAUSE_DEPTH = 5;
 
 /** SQLite's primary result code, from anywhere in the `cause` chain. Files on a full disk fail like the database. */
