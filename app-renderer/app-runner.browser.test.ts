@@ -76,6 +76,18 @@ test('a pending change is saved when the window closes', async () => {
   await expect.poll(() => stage.saved).toEqual([{ name: 'Ann' }]);
 });
 
+test('an operation that may name the session finds the newest state saved', async () => {
+  const input = { type: 'TextInput', label: 'Title', bindTo: 'title' };
+  const pages = {
+    home: { type: 'Page' as const, children: [input, { type: 'Button', label: 'Add', onClick: call('add') }] },
+  };
+  await stage.show({ pages, session: { scope: 'app', titleHint: { expression: 'state.title' } } });
+  await stage.page.getByLabel('Title').fill('Rome');
+  await press('Add');
+  await expect.poll(() => calls).toEqual(['add (user)']);
+  expect(stage.saved).toEqual([{ title: 'Rome' }]);
+});
+
 test('the page says so while changes can’t be saved, and saves them later', async () => {
   let isOnline = false;
   await stage.page.route('**/api/sessions/*/state', route => (isOnline ? route.fallback() : route.abort()));

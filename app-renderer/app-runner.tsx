@@ -32,6 +32,7 @@ import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
 import {
   type SaveProblem,
+  savingBeforeOperations,
   useForeignWrites,
   useFreshData,
   useLateChats,
@@ -104,7 +105,12 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   useFreshData(runtime);
   useForeignWrites(runtime, appId, transport);
   useLateChats(runtime.store, initialMessages);
-  const saveProblem = useStateSaving(runtime.store, sessionId, transport);
+  const { problem: saveProblem, save } = useStateSaving(runtime.store, sessionId, transport);
+  const isNamedByState = Boolean(spec.session?.titleHint?.expression);
+  const actionTransport = useMemo(
+    () => (isNamedByState ? savingBeforeOperations(transport, save) : transport),
+    [isNamedByState, transport, save],
+  );
   useSessionCount(runtime.store, { appId, sessionId, viewerKind });
 
   const surroundingViewer = useViewer();
@@ -126,7 +132,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
         assetVersionId={viewingVersion?.id ?? specVersionId ?? undefined}
         cdnAssetUrls={props.cdnAssetUrls}
         mode={mode}
-        transport={transport}
+        transport={actionTransport}
         navigate={props.navigate}
         hostSidebarHeader={props.sidebarHeader}
         hostChrome={hostChrome}

@@ -1,10 +1,10 @@
 // The side effects of a running session.
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentMessage, RuntimeStore } from '#platform/runtime/state/store.ts';
 import { failureOf } from '#platform/runtime/transport/failure.ts';
 import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
-import { isSessionGone, type SaveState, startStateSaver } from './state-saver.ts';
+import { isSessionGone, type SaveState, type StateSaver, startStateSaver } from './state-saver.ts';
 
 /** Refetches the data of a cached runtime when it is shown again, since it may be stale. */
 export function useFreshData({ store, qm }: SessionRuntime): void {
@@ -53,25 +53,40 @@ const UNLOAD_EVENTS = ['beforeunload', 'pagehide'];
 /** Why the latest changes aren't saved yet. */
 export type SaveProblem = 'diskFull' | 'sessionGone' | 'other';
 
-/** Saves the session's state from now on. Returns the problem while saving fails. */
-export function useStateSaving(
-  store: RuntimeStore,
-  sessionId: string,
-  transport: RuntimeTransport,
-): SaveProblem | null {
+interface StateSaving {
+  /** Set while saving fails. */
+  readonly problem: SaveProblem | null;
+  /** Saves pending changes now. */
+  readonly save: () => Promise<void>;
+}
+
+/** Saves the session's state from now on. */
+export function useStateSaving(store: RuntimeStore, sessionId: string, transport: RuntimeTransport): StateSaving {
+  const current = useRef<StateSaver>(undefined);
   const [problem, setProblem] = useState<SaveProblem | null>(null);
   // A layout effect, so that the saver subscribes before the first page's mount effect writes to the state.
   useLayoutEffect(() => {
     const save: SaveState = (state, options) => transport.saveSessionState(sessionId, state, options);
     const saver = startStateSaver(store, save, error => setProblem(error === null ? null : problemOf(error)));
+    current.current = saver;
     for (const event of UNLOAD_EVENTS) window.addEventListener(event, saver.flush);
     return () => {
       for (const event of UNLOAD_EVENTS) window.removeEventListener(event, saver.flush);
       saver.stop();
     };
   }, [store, sessionId, transport]);
-  return problem;
+  const save = useCallback(async () => current.current?.save(), []);
+  return { problem, save };
 }
+
+/** For apps that name a session by an expression over its saved state, which the user's operations evaluate. */
+export const savingBeforeOperations = (transport: RuntimeTransport, save: StateSaving['save']): RuntimeTransport => ({
+  ...transport,
+  async runOperation(request) {
+    if (request.origin === 'user') await save();
+    return transport.runOperation(request);
+  },
+});
 
 function problemOf(error: unknown): SaveProblem {
   if (isSessionGone(error)) return 'sessionGone';

@@ -10,6 +10,8 @@ export const STATE_SAVE_MAX_DELAY_MS = 10_000;
 export const STATE_SAVE_RETRY_MS = 5000;
 
 export interface StateSaver {
+  /** Saves pending changes now. Never rejects. */
+  save(): Promise<void>;
   /** Saves pending changes now, with `keepalive` so that the request survives page unload. */
   flush(): void;
   /** Flushes and unsubscribes. */
@@ -60,6 +62,7 @@ export function startStateSaver(
 
   const flush = () => void saveNow(true);
   return {
+    save: () => saveNow(false),
     flush,
     stop() {
       unsubscribe();
