@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { AGENT_ROUTES } from '#demo-service/routes/agents.ts';
 import NOTES from '../../examples/notes.json' with { type: 'json' };
-import { CloudService } from '../fakes/cloud-service.ts';
+import { breakOff, CloudService } from '../fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
 let service: CloudService;
@@ -53,12 +53,7 @@ test('a chat turn reads rows through the device relay and survives a dropped con
     yield { type: 'assistant-text', text: `I found **${rows.map(({ title }) => title)}**.` };
     yield { type: 'done' };
   };
-  service.answerWith('/api/agent/invoke', async call => {
-    const response = await AGENT_ROUTES['POST /api/agent/invoke']?.(call, service);
-    const { body, headers } = response as Response;
-    const breaking = new TransformStream({ start: stream => void cut.promise.then(() => stream.error('cut')) });
-    return new Response(body?.pipeThrough(breaking), { headers });
-  });
+  service.answerWith('/api/agent/invoke', breakOff(AGENT_ROUTES['POST /api/agent/invoke'], cut.promise));
 
   await notes.getByRole('option', { name: 'Ask your notes' }).click();
   await notes.getByRole('button', { name: 'What is still open at work?' }).click();

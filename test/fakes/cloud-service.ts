@@ -8,6 +8,16 @@ import { compareSemver } from '#platform/dsl/compatibility/host-version.ts';
 export const dropConnection: Handler = () =>
   new Response(new ReadableStream({ pull: body => body.error(new Error('dropped')) }));
 
+/** Answers as the demo service does, but breaks the connection off at some time after the response has begun. */
+export const breakOff =
+  (route: Handler | undefined, when: Promise<unknown>): Handler =>
+  async (call, service) => {
+    const response = await route?.(call, service);
+    const { body, headers } = response as Response;
+    const breaking = new TransformStream({ start: stream => void when.then(() => stream.error('cut')) });
+    return new Response(body?.pipeThrough(breaking), { headers });
+  };
+
 /** The demo service with scripted AI, plus what only tests need: recorded calls and forced responses. */
 export class CloudService extends DemoService {
   declare readonly scripts: Scripts;

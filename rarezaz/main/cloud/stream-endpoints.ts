@@ -23,7 +23,7 @@ import { type CloudRequest, get, post } from './request-builders.ts';
 /** A stream runs until the service ends it, the connection drops or the signal aborts. */
 export interface CloudStreams {
   streamAi(request: AiStreamRequest, signal?: AbortSignal): AsyncGenerator<AiStreamFrame>;
-  /** A rejected request yields one "error" item, as in every agent stream. */
+  /** A rejected request yields one "error" item. */
   invokeAgent(request: DeviceAgentInvoke, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
   reattachAgent(request: AgentReattachRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem>;
   builderInvoke(request: BuilderInvokeRequest, signal?: AbortSignal): AsyncGenerator<BuilderStreamItem>;
@@ -58,12 +58,14 @@ type StreamEndpoints = {
 
 const ENDPOINTS: StreamEndpoints = {
   streamAi: { request: request => post('/api/run/ai/stream', request), items: aiFrames },
-  invokeAgent: { request: request => post('/api/agent/invoke', request), canResume: true, items: agentItems },
+  invokeAgent: { request: request => post('/api/agent/invoke', request), canResume: true, items: newTurnItems },
   reattachAgent: {
     request: ({ appId, sessionId, agentName, fromSeq = -1 }) =>
       get('/api/agent/subscribe', { appId, sessionId, agentName, fromSeq: `${fromSeq}` }),
     canResume: true,
-    items: agentItems,
+    items: async function* (response) {
+      yield* readAgentEvents((await ensureOk(response)).body);
+    },
   },
   builderInvoke: {
     request: request => post('/api/build/invoke', request),
@@ -87,7 +89,7 @@ async function* aiFrames(response: Response): AsyncGenerator<AiStreamFrame> {
   }
 }
 
-async function* agentItems(response: Response): AsyncGenerator<AgentStreamItem> {
+async function* newTurnItems(response: Response): AsyncGenerator<AgentStreamItem> {
   if (response.ok) yield* readAgentEvents(response.body);
   else yield { ev: await refusedTurn(response), seq: null };
 }

@@ -80,19 +80,17 @@ async function* streamAiFrames(req: AiStreamRequest): AsyncGenerator<AiStreamFra
 }
 
 /**
- * A failed turn is yielded as a final `error` event, so the consumer has one error path. A connection lost mid-turn is
- * not a failure: the stream just ends, and the consumer re-attaches.
+ * A turn that could not be started is yielded as an `error` event, so the consumer has one error path. Any other failure
+ * only ends the stream: the turn goes on in the service, and the consumer re-attaches.
  */
 async function* streamAgentItems(request: StreamRequest, signal?: AbortSignal): AsyncGenerator<AgentStreamItem> {
-  let hasStarted = request.kind === 'agent-reattach';
   for await (const frame of openHostStream(request, { signal })) {
     if (frame.kind === 'agent') {
-      hasStarted = true;
       yield frame.item;
-    } else if (frame.kind === 'end' && frame.error) {
+    } else if (frame.kind === 'end' && frame.error && request.kind === 'agent-invoke') {
       const { message, code, status } = frame.error;
-      const isBrokenConnection = status === undefined;
-      if (!(hasStarted && isBrokenConnection)) yield { ev: { type: 'error', message, code }, seq: null };
+      const hasStarted = status === undefined && code !== 'offline';
+      if (!hasStarted) yield { ev: { type: 'error', message, code }, seq: null };
     }
   }
 }

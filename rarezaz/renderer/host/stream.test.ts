@@ -100,21 +100,21 @@ test.each([
     [agentFailure],
   ],
   [
-    'an agent turn that never started yields an error event',
+    'an agent turn that never reached the service yields an error event',
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
-    [end(broken)],
-    [{ ev: { type: 'error', message: 'terminated' }, seq: null }],
+    [end({ ...broken, code: 'offline' })],
+    [{ ev: { type: 'error', message: 'terminated', code: 'offline' }, seq: null }],
   ],
   [
     'a running agent turn ends silently on a lost connection',
     () => rarezazRuntimeTransport.invokeAgent({} as AgentInvokeRequest),
     [agent, end(broken)],
-    [{ ev: { type: 'assistant-text', text: 'Hi' }, seq: 4 }],
+    [agent.item],
   ],
   [
-    'a re-attached agent turn ends silently on a lost connection',
+    'a re-attached agent turn ends silently, even if it was refused',
     () => rarezazRuntimeTransport.reattachAgent({} as AgentReattachRequest),
-    [end(broken)],
+    [end(refusal)],
     [],
   ],
   [

@@ -40,21 +40,18 @@ export async function runAgentInvoke(action: AgentInvoke, deps: StepDeps): Promi
       outputSchema: action.outputSchema,
       locale: replyLocale(action, deps),
     };
-    const result = deps.backend
-      ? await (deps.backend.invokeAgent?.(request) ?? { ok: false, finalText: '', error: 'headless-agent-unsupported' })
-      : await runWindowTurn(action, request, deps);
-    if (!result) return false;
-    if (!result.ok) {
-      pushToast(...agentFailureToast(result, t));
-      return false;
-    }
-    const updates = result.bindingUpdates ?? {};
-    for (const target of Object.values(action.binding ?? {})) {
-      if (Object.hasOwn(updates, target)) applyWriteTarget(store, deps.local, target, updates[target]);
-    }
-    return true;
+    const result = await (deps.backend ? runHeadlessTurn(action, request, deps) : runWindowTurn(action, request, deps));
+    if (result && !result.ok) pushToast(...agentFailureToast(result, t));
+    return result?.ok ?? false;
   } finally {
     if (exclusive) endAction(action);
+  }
+}
+
+function applyBinding({ binding = {} }: AgentInvoke, result: AgentInvocationResult, { store, local }: StepDeps): void {
+  const { ok, bindingUpdates = {} } = result;
+  for (const target of ok ? Object.values(binding) : []) {
+    if (Object.hasOwn(bindingUpdates, target)) applyWriteTarget(store, local, target, bindingUpdates[target]);
   }
 }
 
@@ -65,6 +62,17 @@ function replyLocale({ locale }: AgentInvoke, { evalCtx }: StepDeps): string | u
     | undefined;
 }
 
+async function runHeadlessTurn(
+  action: AgentInvoke,
+  request: AgentInvokeRequest,
+  deps: StepDeps,
+): Promise<AgentInvocationResult> {
+  const result = await deps.backend?.invokeAgent?.(request);
+  if (!result) return { ok: false, finalText: '', error: 'headless-agent-unsupported' };
+  applyBinding(action, result, deps);
+  return result;
+}
+
 /** Runs a turn that may outlive the page. Returns undefined if another page has taken over the continuation. */
 async function runWindowTurn(
   action: AgentInvoke,
@@ -72,30 +80,34 @@ async function runWindowTurn(
   deps: StepDeps,
 ): Promise<AgentInvocationResult | undefined> {
   const { store, transport, signal } = deps;
-  const record = saveContinuation(action, deps);
+  const record = buildContinuation(action, deps);
   const release = record && holdContinuation(record.id);
   let settled = false;
   try {
     primeTurnNotification();
+    if (record) await setPendingInvoke(deps, record);
     const result = await runAgentInvocation({ ...request, invokeId: record?.id, store, transport });
     const streamLost = result.errorCode === 'agent_stream_lost';
     if (!streamLost && result.error !== 'agent_busy') notifyTurnResult(result.ok, deps.appId, deps.t);
     if (record && signal?.aborted) return undefined;
     // After a lost stream the agent keeps working, so keep the record for the next page load.
     settled = !streamLost;
-    if (record && settled) clearPendingInvoke(store, record.id);
+    if (settled) {
+      applyBinding(action, result, deps);
+      if (record) await clearPendingInvoke(deps, record.id);
+    }
     return result;
   } finally {
     release?.(settled);
   }
 }
 
-/** Saves the steps after the turn. Skipped once the page has unmounted, since the record would not be persisted. */
-function saveContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRecord | null {
-  const { store, chainTail, local, evalCtx, signal } = deps;
+/** Holds the steps after the turn. Null if there is nothing to continue, or once the page has unmounted. */
+function buildContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRecord | null {
+  const { chainTail, local, evalCtx, signal } = deps;
   const bindsState = Object.values(action.binding ?? {}).some(target => target.startsWith(STATE_PREFIX));
   if (signal?.aborted || (chainTail.length === 0 && !bindsState)) return null;
-  const record = buildPendingInvoke({
+  return buildPendingInvoke({
     id: newActivityId(),
     agentName: action.agent,
     binding: action.binding,
@@ -104,6 +116,4 @@ function saveContinuation(action: AgentInvoke, deps: StepDeps): PendingInvokeRec
     thisCtx: evalCtx.this,
     startedAt: Date.now(),
   });
-  if (record) setPendingInvoke(store, record);
-  return record;
 }

@@ -43,13 +43,13 @@ export async function resumePendingInvokes(options: ResumerOptions): Promise<voi
   await Promise.all(
     records.map(async record => {
       if (isPendingInvokeExpired(record, Date.now())) {
-        clearPendingInvoke(store, record.id);
+        await clearPendingInvoke(options, record.id);
         return;
       }
       await turns.get(record.agentName);
       const settled = await continuationSettled(record.id);
       if (signal.aborted) return;
-      if (settled) clearPendingInvoke(store, record.id);
+      if (settled) await clearPendingInvoke(options, record.id);
       else await awaitOutcome(record, records.length, options);
     }),
   );
@@ -65,33 +65,38 @@ async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, o
     if (signal.aborted) return;
     const outcome = findInvokeOutcome(record, outcomes ?? [], pendingCount);
     if (outcome) {
-      resumeChain(record, outcome, options);
+      await resumeChain(record, outcome, options);
       return;
     }
     if (Date.now() - record.startedAt > OUTCOME_WAIT_DEADLINE_MS) {
       // The request failed, so the turn's outcome is unknown. Keep the record for the next page load.
       if (!outcomes) return;
-      clearPendingInvoke(store, record.id);
       store.getState().pushToast(t('agentError'), 'error');
+      await clearPendingInvoke(options, record.id);
       return;
     }
     await sleep(outcomePollDelayMs(attempt), signal);
   }
 }
 
-function resumeChain(record: PendingInvokeRecord, outcome: InvokeOutcome, options: ResumerOptions): void {
+async function resumeChain(
+  record: PendingInvokeRecord,
+  outcome: InvokeOutcome,
+  options: ResumerOptions,
+): Promise<void> {
   const { currentContext, activities: _, ...deps } = options;
   const { store, t } = deps;
   holdContinuation(record.id)(true);
-  clearPendingInvoke(store, record.id);
   if (outcome.status === 'error') {
     store.getState().pushToast(t(outcomeErrorKey(outcome.errorCode)), 'error');
+    await clearPendingInvoke(deps, record.id);
     return;
   }
   const scope = { ...record.local };
   for (const [target, value] of Object.entries(bindingOutputToTargets(record.binding, outcome.output))) {
     applyWriteTarget(store, scope, target, value);
   }
+  await clearPendingInvoke(deps, record.id);
   const evalCtx = { ...currentContext(), $: scope, ...(record.thisCtx !== undefined && { this: record.thisCtx }) };
   dispatch(record.tail, { ...deps, evalCtx, origin: 'user' }).catch(error =>
     console.error('[kivo] resumed actions failed:', error),

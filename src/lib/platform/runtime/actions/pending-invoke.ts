@@ -1,8 +1,9 @@
 import { DAY_MS } from '#base/durations.ts';
 import { fieldAt, isPlainRecord } from '#base/records.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
-import type { RuntimeStore } from '../state/store.ts';
+import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import type { InvokeOutcome, SessionState } from '../transport/transport.ts';
+import type { ActionDeps } from './action-deps.ts';
 
 /** The continuation of a chain that awaits an agent. Stored in the session state, so it outlives the window. */
 export interface PendingInvokeRecord {
@@ -35,12 +36,23 @@ export function buildPendingInvoke(fields: PendingInvokeRecord): PendingInvokeRe
   }
 }
 
-export function setPendingInvoke(store: RuntimeStore, record: PendingInvokeRecord): void {
-  store.getState().setState(`${PENDING_INVOKES_STATE_KEY}.${record.id}`, record);
-}
+export const setPendingInvoke = (session: RecordOwner, record: PendingInvokeRecord): Promise<void> =>
+  writeRecord(session, record.id, record);
 
-export function clearPendingInvoke(store: RuntimeStore, id: string): void {
-  store.getState().setState(`${PENDING_INVOKES_STATE_KEY}.${id}`, undefined);
+/** Call this after the turn's output was written, and before the continuation runs. */
+export const clearPendingInvoke = (session: RecordOwner, id: string): Promise<void> =>
+  writeRecord(session, id, undefined);
+
+type RecordOwner = Pick<ActionDeps, 'store' | 'transport' | 'sessionId'>;
+
+/** Saves the session immediately: if the host died before the next regular save, the chain would be lost or run twice. */
+async function writeRecord(session: RecordOwner, id: string, record: PendingInvokeRecord | undefined): Promise<void> {
+  const { store, transport = browserRuntimeTransport, sessionId } = session;
+  store.getState().setState(`${PENDING_INVOKES_STATE_KEY}.${id}`, record);
+  if (!sessionId) return;
+  await transport.saveSessionState(sessionId, store.getState().state).catch(() => {
+    // The regular save follows. It retries, and tells the user.
+  });
 }
 
 export function readPendingInvokes(state: SessionState): PendingInvokeRecord[] {

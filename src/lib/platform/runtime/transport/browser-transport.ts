@@ -2,13 +2,7 @@ import { fieldAt, ownField } from '#base/records.ts';
 import { encodeUrlText } from '#base/url-text.ts';
 import { readRefusal, refusedTurn } from './service-refusal.ts';
 import { readAgentEvents, readAiFrames } from './text-stream.ts';
-import {
-  type AgentStreamItem,
-  type RunOperationReply,
-  type RuntimeTransport,
-  type StoredFile,
-  TransportError,
-} from './transport.ts';
+import { type RunOperationReply, type RuntimeTransport, type StoredFile, TransportError } from './transport.ts';
 
 // Browsers reject `keepalive` bodies over 64 KiB. Larger ones go without it, which beats not sending them.
 const KEEPALIVE_MAX_BYTES = 60 * 1024;
@@ -39,12 +33,16 @@ export function createBrowserTransport(send: typeof fetch): RuntimeTransport {
     },
 
     async *invokeAgent(request, { signal } = {}) {
-      yield* agentEvents(await postJson('/api/agent/invoke', request, { signal: signal ?? null }));
+      const response = await postJson('/api/agent/invoke', request, { signal: signal ?? null });
+      if (!response.ok) yield { ev: await refusedTurn(response), seq: null };
+      else if (!response.body) yield { ev: { type: 'error', message: 'No response body' }, seq: null };
+      else yield* readAgentEvents(response.body);
     },
 
     async *reattachAgent({ appId, sessionId, agentName, fromSeq = -1 }, { signal } = {}) {
       const query = new URLSearchParams({ appId, sessionId, agentName, fromSeq: `${fromSeq}` });
-      yield* agentEvents(await send(`/api/agent/subscribe?${query}`, { signal: signal ?? null }));
+      const response = await send(`/api/agent/subscribe?${query}`, { signal: signal ?? null });
+      if (response.ok) yield* readAgentEvents(response.body);
     },
 
     async fetchInvokeOutcomes(sessionId, signal) {
@@ -84,10 +82,4 @@ export const browserRuntimeTransport = createBrowserTransport((...request) => fe
 async function refusal(response: Response, fallback: string): Promise<TransportError> {
   const { error = fallback, code } = await readRefusal(response);
   return new TransportError(error, { status: response.status, code });
-}
-
-async function* agentEvents(response: Response): AsyncGenerator<AgentStreamItem> {
-  if (!response.ok) yield { ev: await refusedTurn(response), seq: null };
-  else if (!response.body) yield { ev: { type: 'error', message: 'No response body' }, seq: null };
-  else yield* readAgentEvents(response.body);
 }

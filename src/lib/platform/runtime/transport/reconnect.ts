@@ -35,6 +35,8 @@ export async function streamWithReconnect(
       else if (ev.type !== 'system' && ev.type !== 'session-renamed') sawUnnumbered = true;
       if (ev.type === 'done' || ev.type === 'error') sawTerminal = true;
       onEvent(ev);
+      // The service may keep the connection open.
+      if (sawTerminal) return;
     }
   }
 

@@ -10,6 +10,7 @@ export interface RuntimeTransport {
   streamAi(request: AiStreamRequest): AsyncIterable<AiStreamFrame>;
   /** An error response yields one "error" item. A broken connection throws; an abort throws or ends the stream. */
   invokeAgent(request: AgentInvokeRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
+  /** An error response says nothing about the turn, so it throws or ends the stream, like a broken connection. */
   reattachAgent(request: AgentReattachRequest, options?: StreamOptions): AsyncIterable<AgentStreamItem>;
   fetchInvokeOutcomes(sessionId: string, signal?: AbortSignal): Promise<InvokeOutcome[]>;
   /** Replaces the session's whole state. `keepalive` marks the last save before the page may go. */

@@ -48,12 +48,20 @@ export function foldAgentEvent(reply: AgentReply, event: AgentStreamEvent): Agen
   }
 }
 
-/** The final fields of a finished turn's assistant message. */
-export function finishedMessage({ finalText, blocks, tools, error }: AgentReply): Partial<AgentMessage> {
+/** The final fields of a finished turn's assistant message. Its blocks end with the final text and the error. */
+export function finishedMessage({ finalText, blocks: streamed, tools, error }: AgentReply): Partial<AgentMessage> {
+  const errorText = error === undefined ? '' : `Error: ${error}`;
+  const blocks = withText(withText(streamed, finalText), errorText);
   return {
-    text: finalText || finalTextOf(blocks) || (error === undefined ? '' : `Error: ${error}`),
+    text: finalText || finalTextOf(streamed) || errorText,
     blocks: blocks.length > 0 ? blocks : undefined,
     tools: tools.length > 0 ? tools : undefined,
     status: error === undefined ? 'done' : 'error',
   };
+}
+
+/** Adds a text unless a block contains it. */
+function withText(blocks: readonly TranscriptBlock[], text: string): readonly TranscriptBlock[] {
+  const isShown = blocks.some(block => block.kind === 'text' && block.text.includes(text.trim()));
+  return isShown ? blocks : appendTextBlock(blocks, text);
 }

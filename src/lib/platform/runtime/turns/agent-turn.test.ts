@@ -53,6 +53,7 @@ test('a turn updates one message, its activity and its progress notes', async ()
         { kind: 'text', text: 'Hello' },
         { kind: 'tool', name: 'search', input: { q: 1 }, isError: true },
         { kind: 'text', text: 'Done' },
+        { kind: 'text', text: 'All done' },
       ],
     },
   ]);
