@@ -7,7 +7,7 @@ import type { UiLocale } from '#i18n/locales.ts';
 import { proxyCloudRequest } from '#rarezaz/main/cloud/cloud-proxy.ts';
 import { CloudConnection } from '#rarezaz/main/cloud/connection.ts';
 import type { AppWorkspace } from '#rarezaz/shared/app-console.ts';
-import { CloudService } from '#test/fakes/cloud-service.ts';
+import { CloudService, dropConnection } from '#test/fakes/cloud-service.ts';
 import { openTestPage, stopClock, type Tested, type TestPage } from './page.ts';
 import type * as PanelsPage from './panels-page.tsx';
 
@@ -94,6 +94,19 @@ export class PanelStage {
     this.service.answerWith(fullPath, (call, service) => {
       this.service.answerWith(fullPath);
       return handler(call, service);
+    });
+  }
+
+  /** The service carries out the next request to the path, but its reply is lost. */
+  loseReply(path: string): void {
+    this.answerOnce(path, async (call, service) => {
+      const { method, url, headers, body } = call;
+      await fetch(`${this.service.url}${url.pathname}`, {
+        method,
+        headers: ['authorization', 'content-type'].map(name => [name, headers.get(name) ?? '']),
+        body: new Uint8Array(body),
+      });
+      return dropConnection(call, service);
     });
   }
 

@@ -46,9 +46,10 @@ export async function requestApp<Body>(
   }
 }
 
+/** Deleting what is gone succeeds: the reply to an earlier attempt may have been lost. */
 export async function writeApp(appId: string, method: Method, path: string, body?: object): Promise<WriteResult> {
   const reply = await requestApp(appId, method, path, body);
-  return reply.ok || (reply.code ?? 'error');
+  return reply.ok || (method === 'DELETE' && reply.status === 404) || (reply.code ?? 'error');
 }
 
 export const patchApp = (appId: string, fields: AppFields): Promise<WriteResult> =>

@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import { SETTINGS_FIELD_CLASSES, SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { DELETE_CONFIRM_KEYWORD } from '#rarezaz/shared/app-console.ts';
-import { writeApp } from '../api/app-api.ts';
+import { requestApp, writeApp } from '../api/app-api.ts';
 
 export interface DeleteAppDialogProps {
   readonly appId: string;
@@ -25,7 +25,8 @@ export function DeleteAppDialog({ appId, name, onDeleted, onClose }: DeleteAppDi
   async function submit(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     setPhase('deleting');
-    if ((await writeApp(appId, 'DELETE', '', { confirm: text.trim() })) === true) onDeleted();
+    const isDeleted = (await writeApp(appId, 'DELETE', '', { confirm: text.trim() })) === true;
+    if (isDeleted || (await isGone(appId))) onDeleted();
     else setPhase('failed');
   }
 
@@ -73,4 +74,9 @@ export function DeleteAppDialog({ appId, name, onDeleted, onClose }: DeleteAppDi
       </form>
     </dialog>
   );
+}
+
+async function isGone(appId: string): Promise<boolean> {
+  const reply = await requestApp(appId, 'GET', '/workspace');
+  return !reply.ok && reply.status === 404;
 }

@@ -351,8 +351,9 @@ test('deleting needs the exact keyword, and the dialog cannot be closed while it
   request.fail();
   await stage.shows("Couldn't delete the app. Please try again.");
 
+  stage.loseReply('');
   await stage.button('Delete app', dialog).click();
   await expect.poll(async () => (await stage.observed()).callbacks).toEqual([['onDeleted']]);
-  expect(stage.sent('DELETE')).toEqual([{ confirm: 'DELETE' }, { confirm: 'DELETE' }]);
+  expect(stage.sent('DELETE')).toHaveLength(3);
   expect(stage.service.apps.has(app.id)).toBe(false);
 });

@@ -183,6 +183,15 @@ describe('versions', () => {
     expect((await stage.workspace()).publishedVersionNumber).toBe(1);
   });
 
+  test('a rollback whose reply was lost is looked up', async () => {
+    const app = await showVersions(3);
+    stage.loseReply(`/versions/${app.versions[1]?.id}/branch`);
+    await stage.button('Roll back to this version', row(2)).click();
+    await answer('Roll back to this version');
+    await expect.poll(callbacks).toEqual([['onBranched']]);
+    expect(app.versions).toHaveLength(4);
+  });
+
   test("a thumbnail frames the service's preview page, scaled down", async () => {
     await stage.page.route('https://kivo.test/**', route => route.fulfill({ body: '' }));
     const app = await showVersions(1, true);

@@ -65,6 +65,16 @@ test('a partial invitation leaves exactly the failed addresses in the field', as
   expect(app.members.size).toBe(4);
 });
 
+test('after an invitation without an answer, the list shows who has been invited', async () => {
+  await showMembers();
+  const field = stage.page.getByRole('textbox');
+  await field.fill('ada@x.org');
+  stage.loseReply('/members');
+  await field.press('Enter');
+  await stage.shows('ada@x.org', stage.page.getByRole('listitem'));
+  await stage.shows('Something went wrong — try again.');
+});
+
 test("a refused invitation keeps the text and shows its code's message", async () => {
   const app = await showMembers();
   const field = stage.page.getByRole('textbox');

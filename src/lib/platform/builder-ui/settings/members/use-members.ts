@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { requestApp, type WriteResult, writeApp } from '#platform/builder-ui/api/app-api.ts';
 import { mergeById, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
@@ -42,19 +42,17 @@ export function useMembers(appId: string): Members {
   const [isPublic, setIsPublic] = useState(false);
   const [notice, setNotice] = useState<MembersNotice | null>(null);
 
-  useEffect(() => {
-    async function loadMembers(): Promise<void> {
-      const [showMembers, showSettings] = [memberList.startLoad(), memberSettings.startLoad()];
-      const reply = await requestApp<MembersReply>(appId, 'GET', '/members');
-      setIsLoading(false);
-      const { members, settings, visibility } = reply.ok ? reply.body : {};
-      if (!members) return setNotice({ kind: 'error', text: t('errors.load') });
-      showMembers(members);
-      if (settings) showSettings(settings);
-      setIsPublic(visibility === 'public');
-    }
-    void loadMembers();
+  const loadMembers = useCallback(async () => {
+    const [showMembers, showSettings] = [memberList.startLoad(), memberSettings.startLoad()];
+    const reply = await requestApp<MembersReply>(appId, 'GET', '/members');
+    setIsLoading(false);
+    const { members, settings, visibility } = reply.ok ? reply.body : {};
+    if (!members) return setNotice({ kind: 'error', text: t('errors.load') });
+    showMembers(members);
+    if (settings) showSettings(settings);
+    setIsPublic(visibility === 'public');
   }, [appId, memberList, memberSettings, t]);
+  useEffect(() => void loadMembers(), [loadMembers]);
 
   const actions = useMemo<MemberActions>(() => {
     const showError = (code?: string) => setNotice({ kind: 'error', text: memberErrorText(t, code) });
@@ -71,6 +69,8 @@ export function useMembers(appId: string): Members {
         const results = reply.ok && reply.body.results;
         if (!results) {
           showError(reply.ok ? undefined : reply.code);
+          // Without an answer, only the list tells who has been invited.
+          if (reply.ok || reply.status === null) await loadMembers();
           return null;
         }
         const invited = results.flatMap(result => (result.ok ? [result.member] : [])).reverse();
@@ -92,7 +92,7 @@ export function useMembers(appId: string): Members {
         return isAccepted(memberSettings.change(before => before && { ...before, ...change }, write));
       },
     };
-  }, [appId, memberList, memberSettings, t]);
+  }, [appId, memberList, memberSettings, loadMembers, t]);
 
   return { isLoading, members, settings, isPublic, notice, actions };
 }

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
-import type { AppVersion } from '#rarezaz/shared/app-console.ts';
+import type { AppVersion, VersionPage } from '#rarezaz/shared/app-console.ts';
 
 export interface VersionActions {
   /** Makes the version the live one. */
@@ -16,6 +16,7 @@ export interface VersionActions {
 
 export function useVersionActions(
   appId: string,
+  newestKnown: AppVersion | undefined,
   onPublished: (versionNumber: number) => void,
   onBranched: () => void,
 ): VersionActions {
@@ -47,10 +48,17 @@ export function useVersionActions(
     async branch(version) {
       if (!(await begin('branch', version))) return;
       const reply = await requestApp(appId, 'POST', `/versions/${encodeURIComponent(version.id)}/branch`);
+      const isLost = !reply.ok && reply.status === null;
       // Stays busy after success: the list is stale now, and the Builder screen remounts the panel.
-      if (reply.ok) return onBranched();
+      if (reply.ok || (isLost && (await hasNewerVersion(appId, newestKnown)))) return onBranched();
       setBusy(null);
       setError(t('branchFailed'));
     },
   };
+}
+
+async function hasNewerVersion(appId: string, { versionNumber = 0 }: Partial<AppVersion> = {}): Promise<boolean> {
+  const reply = await requestApp<VersionPage>(appId, 'GET', '/versions?limit=1');
+  const [newest] = (reply.ok && reply.body.versions) || [];
+  return newest !== undefined && newest.versionNumber > versionNumber;
 }

@@ -26,7 +26,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps): ReactNode 
     thumbnails = true,
   } = props;
   const history = useVersionHistory(appId);
-  const actions = useVersionActions(appId, onPublished, onBranched);
+  const actions = useVersionActions(appId, history.versions?.[0], onPublished, onBranched);
   const { refresh } = history;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a turn or a saved setting has made a new version
   useEffect(() => {
