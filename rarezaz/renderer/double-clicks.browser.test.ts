@@ -10,6 +10,12 @@ beforeAll(async () => {
 afterAll(() => stage.close());
 
 const button = (label: string, props: object = {}) => ({ type: 'Button', label, ...props });
+/** Unlike Playwright's own, it doesn't wait for the same element. */
+async function doubleClick(label: string): Promise<void> {
+  const control = stage.page.getByText(label, { exact: true });
+  const { x, y, width, height } = (await control.boundingBox()) ?? expect.fail();
+  await stage.page.mouse.dblclick(x + width / 2, y + height / 2);
+}
 const count = setState('count', '{{ state.count + 1 }}');
 
 test.each<[string, ComponentNode[], string, object]>([
@@ -59,9 +65,12 @@ test.each<[string, ComponentNode[], string, object]>([
   ],
 ])('a double click %s', async (_title, nodes, label, expected) => {
   await stage.showNodes(nodes, { count: 0, rows: ['a', 'b', 'c'].map(id => ({ id })) });
-  const control = stage.page.getByText(label, { exact: true });
-  const { x, y, width, height } = (await control.boundingBox()) ?? expect.fail();
-  // Not `control.dblclick()`, which would wait for the same element.
-  await stage.page.mouse.dblclick(x + width / 2, y + height / 2);
+  await doubleClick(label);
   expect(await stage.state()).toMatchObject(expected);
+});
+
+test('a double click follows a link once', async () => {
+  await stage.showNodes([{ type: 'Link', label: 'Report', to: '/report' }]);
+  await doubleClick('Report');
+  expect((await stage.received()).targets).toEqual(['/report']);
 });

@@ -2,7 +2,7 @@
 const CONTROL = 'a, button, input, select, textarea, summary, [tabindex]';
 
 /** What a double click opens or starts only once. Anything else, such as an app's "+1", takes both clicks. */
-const ONCE = '[aria-expanded], [data-once], [data-once] *';
+const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *';
 
 /**
  * Drops the second click of a double click if the first one has put another control under the pointer, such as the next
