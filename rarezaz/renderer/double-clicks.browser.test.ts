@@ -18,29 +18,30 @@ async function doubleClick(label: string): Promise<void> {
 }
 const count = setState('count', '{{ state.count + 1 }}');
 
+/** A table whose rows can be deleted. */
+const deletable = (rows: string, field: string) => ({
+  type: 'Table',
+  source: `{{ state.${rows} }}`,
+  rowActions: [
+    {
+      label: `Delete {{ this.${field} }}`,
+      onClick: [
+        { type: 'assign', target: '$.gone', value: `{{ this.${field} }}` },
+        ...setState(rows, `{{ state.${rows}.filter(this.${field} != $.gone) }}`),
+      ],
+    },
+  ],
+});
+
 test.each<[string, ComponentNode[], string, object]>([
   ['repeats what the same button does', [button('+1', { onClick: count })], '+1', { count: 2 }],
   ['ticks and unticks by the label', [{ type: 'Checkbox', label: 'Done', bindTo: 'done' }], 'Done', { done: false }],
+  ['deletes one row', [deletable('rows', 'id')], 'Delete a', { rows: [{ id: 'b' }, { id: 'c' }] }],
   [
-    'deletes one row',
-    [
-      {
-        type: 'Table',
-        source: '{{ state.rows }}',
-        columns: [{ field: 'id' }],
-        rowActions: [
-          {
-            label: 'Delete {{ this.id }}',
-            onClick: [
-              { type: 'assign', target: '$.gone', value: '{{ this.id }}' },
-              ...setState('rows', '{{ state.rows.filter(this.id != $.gone) }}'),
-            ],
-          },
-        ],
-      },
-    ],
-    'Delete a',
-    { rows: [{ id: 'b' }, { id: 'c' }] },
+    'deletes one row without an id',
+    [deletable('named', 'name')],
+    'Delete x',
+    { named: [{ name: 'y' }, { name: 'z' }] },
   ],
   [
     'leaves open the dialog that it opens',
@@ -64,7 +65,8 @@ test.each<[string, ComponentNode[], string, object]>([
     { count: 0 },
   ],
 ])('a double click %s', async (_title, nodes, label, expected) => {
-  await stage.showNodes(nodes, { count: 0, rows: ['a', 'b', 'c'].map(id => ({ id })) });
+  const state = { count: 0, rows: ['a', 'b', 'c'].map(id => ({ id })), named: ['x', 'y', 'z'].map(name => ({ name })) };
+  await stage.showNodes(nodes, state);
   await doubleClick(label);
   expect(await stage.state()).toMatchObject(expected);
 });

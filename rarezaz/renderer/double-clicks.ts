@@ -9,12 +9,15 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  * row's "Delete". Stops only the `click` event, so that text can still be selected.
  */
 export function guardDoubleClicks(): void {
-  // Undefined while the page has seen no click: a reload may have come between the two.
+  // Unset while the page has seen no click: a reload may have come between the two.
   let pressed: Element | null | undefined;
+  let rowCount: number | undefined;
   window.addEventListener(
     'mousedown',
     event => {
-      if (event.detail === 1) pressed = controlAt(event);
+      if (event.detail !== 1) return;
+      pressed = controlAt(event);
+      rowCount = countRows(pressed);
     },
     true,
   );
@@ -23,7 +26,7 @@ export function guardDoubleClicks(): void {
     event => {
       if (event.detail < 2) return;
       const control = controlAt(event);
-      if (control === pressed && !control?.matches(ONCE)) return;
+      if (control === pressed && countRows(control) === rowCount && !control?.matches(ONCE)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },
@@ -35,3 +38,7 @@ function controlAt({ target }: Event): Element | null {
   const element = target as Element;
   return element.closest('label')?.control ?? element.closest(CONTROL);
 }
+
+/** When a row without an id is deleted, its elements go on to show the next row. But then there are fewer of them. */
+const countRows = (control: Element | null): number | undefined =>
+  control?.closest('li, tr')?.parentElement?.childElementCount;
