@@ -38,7 +38,8 @@ export function placeWindow(requested: Requested, newest: Bounds | undefined, sc
   const height = Math.min(requested.height, screen.height - TITLE_BAR_HEIGHT - LOWER_EDGE_HEIGHT);
   if (newest && !centered) {
     const [left, top] = [newest.x + CASCADE_OFFSET, newest.y + CASCADE_OFFSET];
-    const fits = (each: Bounds) => left + width <= each.x + each.width && top + height <= each.y + each.height;
+    const fits = (each: Bounds) =>
+      left + width <= each.x + each.width && top + height + LOWER_EDGE_HEIGHT <= each.y + each.height;
     if (screens.some(fits)) return { width, height, left, top };
   }
   return {
