@@ -218,7 +218,7 @@ export const desktopSample = (content: readonly ComponentNode[]): ComponentNode[
         { open: `state.sheet == '${size}'`, size, title: 'New booking', onClose: [] },
         text('The member gets an email.'),
         ...FIELDS,
-        node('Row', {}, button('Save'), button('Cancel', 'secondary')),
+        node('Row', {}, button('Save'), button('Cancel', 'secondary'), { ...button('Delete'), showIf: 'false' }),
       ),
     ),
   ),
