@@ -69,6 +69,13 @@ test('a hidden child keeps its place in grids and rows, unlike a closed Modal', 
   await stage.setState('b', true);
   const shown = lefts(await boxes('p'));
   expect(hidden).toEqual([shown[0], shown[2], shown[3], shown[5], shown[7]]);
+
+  // Alternatives in a row of natural widths.
+  const either = [text('a'), text('b', { showIf: 'state.b' }), text('b', { showIf: '!state.b' }), text('c')];
+  await stage.showNodes([{ type: 'Row', fit: 'content', children: either }]);
+  const before = await boxes('p');
+  await stage.setState('b', true);
+  expect(await boxes('p')).toEqual(before);
 });
 
 test('a hidden child leaves no gap in a stack', async () => {

@@ -7,6 +7,9 @@ import { STACK_GAPS } from './column.tsx';
 const JUSTIFY = { start: 'justify-start', center: 'justify-center', end: 'justify-end', between: 'justify-between' };
 const ALIGN = { stretch: 'items-stretch', start: 'items-start', center: 'items-center', end: 'items-end' };
 
+/** The place of a hidden child counts for `justify`, but has no width and needs no gap of its own. */
+const WITHOUT_GAP = { sm: 'empty:-me-2', md: 'empty:-me-4', lg: 'empty:-me-6' };
+
 export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'>): ReactNode {
   const { gap = 'md', fit = 'stretch', justify = 'start', align = 'stretch', wrap = true, weights, children } = node;
   const weightedBlock = (index: number) => ({
@@ -18,7 +21,7 @@ export function RowComponent({ node, renderChild }: ComponentRendererProps<'Row'
   return (
     <div className={`${hook} flex ${wrap ? 'flex-wrap' : ''} ${STACK_GAPS[gap]} ${JUSTIFY[justify]} ${ALIGN[align]}`}>
       {renderChildren(children, renderChild, (_, index) =>
-        fit === 'content' ? { className: 'max-w-full', keepsPlace: true } : weightedBlock(index),
+        fit === 'content' ? { className: `max-w-full ${WITHOUT_GAP[gap]}`, keepsPlace: true } : weightedBlock(index),
       )}
     </div>
   );
