@@ -4,7 +4,7 @@ import { ExpressionError } from './expression-error.ts';
 import { ALLOWED_METHODS, BUILTINS, callMethod, FILTERS, MATH_BUILTINS, MATH_CONSTANTS } from './library.ts';
 import type { BinaryOperator, ExprKind, ExprNode, ExprNodeOf } from './parser.ts';
 import { add, COMPARISONS, readKey, toNumber, toText } from './values.ts';
-import { counted } from './work.ts';
+import { built, counted, takeSteps } from './work.ts';
 
 /**
  * A compiled syntax tree. `self` is what the name `this` reads; it is passed beside the context so that a projection
@@ -17,12 +17,16 @@ type Compile = (node: ExprNode) => Run;
 /** Long operator chains nest to the left; deeper trees would overflow the stack. */
 const MAX_DEPTH = 1000;
 
-/** The budget cost of one `Intl` formatting call, in list elements. */
-const FILTER_WORK = 10;
+/** One `Intl` formatting call takes this much longer than a simple step. */
+const STEPS_PER_FILTER = 10;
+
+/** By how much it grows while an expression is compiled is the number of steps that one run of it takes. */
+let compiledNodes = 0;
 
 /** Compiles a syntax tree to closures, so that evaluation walks no tree. Errors in the tree throw at run time. */
 export function compile(node: ExprNode, depth = 0): Run {
   if (depth === MAX_DEPTH) throw new ExpressionError('Expression is nested too deeply');
+  compiledNodes++;
   const compiler = COMPILERS[node.kind] as (node: ExprNode, inner: Compile) => Run;
   return compiler(node, child => compile(child, depth + 1));
 }
@@ -59,9 +63,10 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     const value = inner(left);
     const apply = FILTERS.get(filter);
     return (context, self) => {
-      const input = counted(value(context, self), FILTER_WORK);
+      const input = counted(value(context, self));
       if (apply === undefined) throw new ExpressionError(`Unknown filter '${filter}'`);
-      return counted(apply(input));
+      takeSteps(STEPS_PER_FILTER);
+      return built(apply(input));
     };
   },
   ObjectLiteral: ({ entries }, inner) => {
@@ -69,7 +74,7 @@ const COMPILERS: { readonly [K in ExprKind]: (node: ExprNodeOf<K>, inner: Compil
     return (context, self) => {
       const record = {};
       for (const { key, value } of fields) setOwnField(record, key, value(context, self));
-      return counted(record, fields.length);
+      return built(record, fields.length);
     };
   },
   ArrayLiteral: ({ elements }, inner) => compileList(elements, inner),
@@ -99,8 +104,11 @@ const OPERATORS: Readonly<Record<BinaryOperator, (left: Run, right: Run) => Run>
 };
 
 function compileList(nodes: readonly ExprNode[], inner: Compile): (context: EvalContext, self: unknown) => unknown[] {
-  const items = nodes.map(inner);
-  return (context, self) => counted(items.map(item => item(context, self)));
+  return listOf(nodes.map(inner));
+}
+
+function listOf(items: readonly Run[]): (context: EvalContext, self: unknown) => unknown[] {
+  return (context, self) => built(items.map(item => item(context, self)));
 }
 
 function compileMember({ object, property }: ExprNodeOf<'Member'>, inner: Compile): Run {
@@ -139,17 +147,19 @@ function compileFunction(name: string, argNodes: readonly ExprNode[], inner: Com
         `'${name}()' has side effects and may only be called from action values (state.set / assign / operation.call params / agent.invoke prompt), not from render-time expressions (showIf, source, component prop templates).`,
       );
     }
-    return counted(builtin.invoke(args(context, self)));
+    return built(builtin.invoke(args(context, self)));
   };
 }
 
 function compileMethod(callee: ExprNodeOf<'Member'>, argNodes: readonly ExprNode[], inner: Compile): Run {
   const { object, property: name } = callee;
   const receiver = inner(object);
-  const args = compileList(argNodes, inner);
-  const project = compileProjection(name, argNodes, inner);
+  const nodesBefore = compiledNodes;
+  const items = argNodes.map(inner);
+  const args = listOf(items);
+  const project = isProjection(argNodes) ? projectionOf(name, items[0] as Run, compiledNodes - nodesBefore) : undefined;
   const call: Run = (context, self) => {
-    const value = counted(receiver(context, self));
+    const value = receiver(context, self);
     if (!ALLOWED_METHODS.has(name)) throw new ExpressionError(`Method '${name}' is not allowed`);
     if (project !== undefined && Array.isArray(value)) return project(value, context);
     return callMethod(value, name, args(context, self));
@@ -168,18 +178,20 @@ function compileMethod(callee: ExprNodeOf<'Member'>, argNodes: readonly ExprNode
 }
 
 /** `rows.map(this.name)` and `rows.filter(this.done)`: the argument is evaluated for each element, as `this`. */
-function compileProjection(
+function isProjection([arg, ...others]: readonly ExprNode[]): boolean {
+  return arg !== undefined && others.length === 0 && !(arg.kind === 'Literal' && typeof arg.value === 'string');
+}
+
+function projectionOf(
   method: string,
-  args: readonly ExprNode[],
-  inner: Compile,
+  each: Run,
+  steps: number,
 ): ((list: readonly unknown[], context: EvalContext) => unknown[]) | undefined {
-  const [arg] = args;
-  if (arg === undefined || args.length > 1 || (arg.kind === 'Literal' && typeof arg.value === 'string')) {
-    return undefined;
-  }
-  const each = inner(arg);
-  const asThis = (item: unknown) => (typeof item === 'object' && item !== null ? item : { value: item });
-  if (method === 'map') return (list, context) => list.map(item => each(context, asThis(item)));
-  if (method === 'filter') return (list, context) => list.filter(item => each(context, asThis(item)));
+  const asThis = (item: unknown) => {
+    takeSteps(steps);
+    return typeof item === 'object' && item !== null ? item : { value: item };
+  };
+  if (method === 'map') return (list, context) => built(list.map(item => each(context, asThis(item))));
+  if (method === 'filter') return (list, context) => built(list.filter(item => each(context, asThis(item))));
   return undefined;
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { AccessorRecord, type EvalContext } from './context.ts';
 import { evaluate, parse } from './evaluate.ts';
+import { HOST_STEPS } from './work.ts';
 
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 afterEach(() => void warn.mockClear());
@@ -141,13 +142,23 @@ test.each([
   'range(9999).map([].concat(state.big))',
   `range(9999).map(range(9999).map([${'0, '.repeat(300)}0]))`,
   'range(2).map(range(9999).map({a: state.big}) | json)',
-])('%.60s cannot exhaust memory', source => {
+  `range(9999).map(range(9999).map(${'this.value * '.repeat(50)}1).count)`,
+  'range(9999).map(range(9999).map(state.long == state.other).count)',
+  `[${'1, '.repeat(100_000)}1].count`,
+])('%.60s runs out of steps, and not of time or memory', source => {
   const big = Array.from({ length: 30_000 }, (_, index) => index);
-  expect(evaluate(source, { state: { big }, collection: {} })).toBe(none);
-  expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression goes through too many elements$/)]]);
+  const state = { big, long: `${'x'.repeat(1e6)}a`, other: `${'x'.repeat(1e6)}b` };
+  expect(evaluate(source, { state, collection: {} }, HOST_STEPS)).toBe(none);
+  expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression takes too many steps$/)]]);
+});
+
+test('nested projections compile in linear time', () => {
+  expect(evaluate(`${'[1].map('.repeat(50)}this.value${')'.repeat(50)}.count`, context, HOST_STEPS)).toBe(1);
 });
 
 test('joins of thousands of rows work', () => {
+  const state = { rows: Array.from({ length: 5000 }, (_, id) => ({ id })), picked: [...Array(1000).keys()] };
+  expect(evaluate('state.rows.filter(state.picked.includes(this.id)).count', { state, collection: {} })).toBe(1000);
   expect(evaluate('range(1500).map(range(1500).filter(this.value == 5).count).last', context)).toBe(1);
   expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
 });

@@ -5,7 +5,7 @@ import { ExpressionError } from './expression-error.ts';
 import { type ExprNode, Parser } from './parser.ts';
 import { singleExpression } from './segments.ts';
 import { tokenize } from './tokenizer.ts';
-import { endWork, startWork } from './work.ts';
+import { endWork, startWork, takeSteps } from './work.ts';
 
 interface Program {
   readonly tree: ExprNode;
@@ -14,6 +14,9 @@ interface Program {
 
 /** Far more than any page has; bounded, because an app can generate expression strings. */
 const CACHED_EXPRESSIONS = 5000;
+
+/** For parsing, and for a run without its projections. */
+const STEPS_PER_CHARACTER = 50;
 
 const programs = new BoundedCache<Program>(CACHED_EXPRESSIONS);
 
@@ -36,10 +39,11 @@ export function parse(source: string): ExprNode {
  * Evaluates one expression, written bare or as one whole `{{ }}`. An `ExpressionError` is logged and yields undefined;
  * any other error, such as one inside an accessor record, propagates.
  */
-export function evaluate(text: string, context: EvalContext): unknown {
+export function evaluate(text: string, context: EvalContext, maxSteps?: number): unknown {
   const source = singleExpression(text) ?? text;
-  startWork();
+  startWork(maxSteps);
   try {
+    takeSteps(source.length * STEPS_PER_CHARACTER);
     return programOf(source).run(context, context.this);
   } catch (error) {
     if (!(error instanceof ExpressionError)) throw error;

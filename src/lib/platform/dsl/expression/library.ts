@@ -2,7 +2,7 @@ import { clamp } from '#base/clamp.ts';
 import { once } from '#base/once.ts';
 import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
-import { counted } from './work.ts';
+import { built, CHARACTERS_PER_STEP, counted, takeSteps } from './work.ts';
 
 // The functions, methods and filters of the expression language. Nothing here throws, except when the work budget is
 // exceeded.
@@ -54,30 +54,48 @@ export const MATH_BUILTINS: ReadonlyMap<string, (...args: number[]) => number> =
 interface Method {
   readonly list?: (list: readonly unknown[], ...args: unknown[]) => unknown;
   readonly text?: (text: string, ...args: unknown[]) => unknown;
+  /** Takes as long for a large receiver as for a small one. */
+  readonly isInstant?: boolean;
 }
 
-const size: Method = { list: list => list.length, text: text => text.length };
+const size: Method = { list: list => list.length, text: text => text.length, isInstant: true };
 
 export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
   ['count', size],
-  ['first', { list: list => list[0] }],
-  ['last', { list: list => list.at(-1) }],
+  ['first', { list: list => list[0], isInstant: true }],
+  ['last', { list: list => list.at(-1), isInstant: true }],
   ['sum', { list: sum }],
   ['avg', { list: (list, field) => (list.length === 0 ? 0 : sum(list, field) / list.length) }],
   ['filter', { list: filterByField }],
-  ['map', { list: (list, field) => list.map(fieldReader(field)) }],
+  ['map', { list: (list, field) => built(list.map(fieldReader(field))) }],
   ['length', size],
-  ['concat', { list: (list, other) => (Array.isArray(other) ? list.concat(counted(other)) : list) }],
-  ['includes', { list: (list, item) => list.includes(item), text: (text, part) => text.includes(toDisplayText(part)) }],
-  ['indexOf', { list: (list, item) => list.indexOf(item), text: (text, part) => text.indexOf(toDisplayText(part)) }],
-  ['toLowerCase', { text: text => text.toLowerCase() }],
-  ['toUpperCase', { text: text => text.toUpperCase() }],
+  ['concat', { list: (list, other) => (Array.isArray(other) ? built(list.concat(other)) : list) }],
+  [
+    'includes',
+    {
+      list: (list, item) => list.includes(sought(item, list)),
+      text: (text, part) => text.includes(toDisplayText(part)),
+    },
+  ],
+  [
+    'indexOf',
+    { list: (list, item) => list.indexOf(sought(item, list)), text: (text, part) => text.indexOf(toDisplayText(part)) },
+  ],
+  ['toLowerCase', { text: text => built(text).toLowerCase() }],
+  ['toUpperCase', { text: text => built(text).toUpperCase() }],
   ['trim', { text: text => text.trim() }],
 ] satisfies [string, Method][]);
+
+/** Charges for comparing a string with every element, and returns it. */
+function sought(item: unknown, { length }: readonly unknown[]): unknown {
+  if (typeof item === 'string') takeSteps((length * item.length) / CHARACTERS_PER_STEP);
+  return item;
+}
 
 /** Calls an allowed method on an evaluated receiver. */
 export function callMethod(receiver: unknown, name: string, args: readonly unknown[]): unknown {
   const method = ALLOWED_METHODS.get(name);
+  if (!method?.isInstant) counted(receiver);
   if (Array.isArray(receiver)) return method?.list?.(receiver, ...args);
   if (typeof receiver === 'string') return method?.text?.(receiver, ...args);
   return method === size ? 0 : undefined;
@@ -99,7 +117,7 @@ function filterByField(list: readonly unknown[], field: unknown, op: unknown, va
     const part = toText(value);
     return list.filter(item => {
       const text = read(item);
-      return typeof text === 'string' && text.includes(part);
+      return typeof text === 'string' && counted(text).includes(part);
     });
   }
   if (typeof op !== 'string' || !Object.hasOwn(COMPARISONS, op)) return [];
@@ -111,8 +129,8 @@ export const FILTERS: ReadonlyMap<string, (value: unknown) => unknown> = new Map
   ['currency', formatCurrency],
   ['number', formatNumber],
   ['date', value => (value ? formatDate(value) : '')],
-  ['upper', value => toDisplayText(value).toUpperCase()],
-  ['lower', value => toDisplayText(value).toLowerCase()],
+  ['upper', value => built(toDisplayText(value)).toUpperCase()],
+  ['lower', value => built(toDisplayText(value)).toLowerCase()],
   ['json', toJsonText],
   ['default', value => value ?? ''],
 ] satisfies [string, (value: unknown) => unknown][]);
@@ -150,10 +168,16 @@ function dateText(value: string | unknown[]): string {
   return /^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text;
 }
 
+/** A replacer function is slow. */
+const STEPS_PER_JSON_VALUE = 10;
+
 function toJsonText(value: unknown): string | undefined {
   try {
     // Charge every visit: a shared array is serialized once per reference.
-    return JSON.stringify(value, (_, field) => counted(field, 1));
+    return JSON.stringify(value, (_, field) => {
+      takeSteps(STEPS_PER_JSON_VALUE);
+      return counted(field);
+    });
   } catch (error) {
     if (error instanceof ExpressionError) throw error;
     // A circular value has no JSON form.

@@ -1,6 +1,6 @@
 import { ownField } from '#base/records.ts';
 import { AccessorRecord } from './context.ts';
-import { counted } from './work.ts';
+import { built, counted } from './work.ts';
 
 // Type conversions of expression values (JSON values plus undefined). They differ from JavaScript's: `String()` and
 // `Number()` would call, or fail on, a record's own `toString` field.
@@ -18,7 +18,7 @@ export function toText(value: unknown): string {
 function listText(list: readonly unknown[], depth: number): string {
   if (depth === MAX_LIST_DEPTH) return '';
   return counted(list)
-    .map(item => counted(Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
+    .map(item => built(Array.isArray(item) ? listText(item, depth + 1) : toDisplayText(item)))
     .join(',');
 }
 
@@ -29,7 +29,7 @@ export function toDisplayText(value: unknown): string {
 
 export function toNumber(value: unknown): number {
   if (typeof value === 'number') return value;
-  if (typeof value !== 'object' || value === null) return Number(value);
+  if (typeof value !== 'object' || value === null) return Number(counted(value));
   return Array.isArray(value) ? Number(listText(value, 0)) : Number.NaN;
 }
 
@@ -48,16 +48,15 @@ export function add(left: unknown, right: unknown): unknown {
   return toNumber(left) + toNumber(right);
 }
 
-/** Charge the budget before concatenating: V8 throws beyond its maximum string length. */
 function join(left: string, right: string): string {
-  return counted(left) + counted(right);
+  return built(left) + built(right);
 }
 
 export type Comparison = '==' | '!=' | '<' | '<=' | '>' | '>=';
 
 export const COMPARISONS: Readonly<Record<Comparison, (left: unknown, right: unknown) => boolean>> = {
-  '==': (left, right) => left === right,
-  '!=': (left, right) => left !== right,
+  '==': (left, right) => counted(left) === right,
+  '!=': (left, right) => counted(left) !== right,
   '<': (left, right) => ordered(left, right, (a, b) => a < b),
   '<=': (left, right) => ordered(left, right, (a, b) => a <= b),
   '>': (left, right) => ordered(left, right, (a, b) => a > b),
@@ -68,7 +67,7 @@ export const COMPARISONS: Readonly<Record<Comparison, (left: unknown, right: unk
 function ordered(left: unknown, right: unknown, compare: <T extends string | number>(a: T, b: T) => boolean): boolean {
   const a = isObject(left) ? toText(left) : left;
   const b = isObject(right) ? toText(right) : right;
-  return typeof a === 'string' && typeof b === 'string' ? compare(a, b) : compare(toNumber(a), toNumber(b));
+  return typeof a === 'string' && typeof b === 'string' ? compare(counted(a), b) : compare(toNumber(a), toNumber(b));
 }
 
 function isObject(value: unknown): value is object {

@@ -4,6 +4,7 @@ import { errorMessage } from '#base/error-message.ts';
 import { ownField } from '#base/records.ts';
 import { makeDebug } from '#infra/debug.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { HOST_STEPS } from '#platform/dsl/expression/work.ts';
 import { nameSessionIfUnlocked, sessionAcceptsAutoName } from '../session-names.ts';
 import { getSessionState } from '../session-state.ts';
 import type { SessionNamingRequest, TitleStep } from './types.ts';
@@ -51,7 +52,7 @@ async function nameByExpression({ tenantId, sessionId, titleHint }: SessionNamin
   const expression = titleHint?.expression?.trim();
   if (!expression) return null;
   const state = await getSessionState(tenantId, sessionId);
-  const name = evaluate(expression, { state, collection: {}, __phase: 'dispatch' });
+  const name = evaluate(expression, { state, collection: {}, __phase: 'dispatch' }, HOST_STEPS);
   return typeof name === 'string' ? nameSessionIfUnlocked(tenantId, sessionId, name) : null;
 }
 
