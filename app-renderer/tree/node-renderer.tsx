@@ -63,8 +63,9 @@ const NodeRenderer = memo(function NodeRenderer({ node, evalCtx }: NodeRendererP
 /** While a collection that `showIf` reads isn't loaded, the node stays as it is, at first hidden. */
 function useIsShown(showIf: string | undefined, evalCtx: EvalContext): boolean {
   const wasShown = useRef(false);
+  if (!showIf) return true;
   const { tracked, isCertain } = trackUnloaded(evalCtx);
-  const result = !showIf || Boolean(evaluate(showIf, tracked));
+  const result = Boolean(evaluate(showIf, tracked));
   if (isCertain()) wasShown.current = result;
   return wasShown.current;
 }

@@ -128,7 +128,9 @@ function layoutOf({ layout, columns = 0, gap = 'md' }: ListNode): ListLayout {
     const { className, style } = gridColumnsStyle(columns);
     // Three columns collapse to two, and only six items fill whole rows of both.
     const rowSize = columns === 3 ? 6 : columns;
-    return { list: `${className} ${gapClass}`, style, item: 'flex min-w-0 flex-col', isRow: true, rowSize };
+    // On a narrow page, up to four columns become a stack.
+    const item = `flex min-w-0 flex-col ${columns > 4 ? '' : '@max-2xl:not-has-[>:not(:empty)]:hidden'}`;
+    return { list: `${className} ${gapClass}`, style, item, isRow: true, rowSize };
   }
   return { list: `kivo-list-stack flex flex-col ${gapClass}`, item: '' };
 }

@@ -5,16 +5,16 @@ import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 /** The gaps between the cells of a Grid or List. */
 export const GRID_GAPS = { sm: 'gap-1.5', md: 'gap-3', lg: 'gap-5' };
 
-const CELL = { keepsPlace: true };
-
 export function GridComponent({ node, renderChild }: ComponentRendererProps<'Grid'>): ReactNode {
   const { columns = 2, gap = 'md', children } = node;
   const count = Math.max(1, columns);
   const { className, style } = gridColumnsStyle(count);
+  // On a narrow page, up to four columns become a stack.
+  const cell = { keepsPlace: count > 1, className: count > 4 ? '' : '@max-2xl:empty:hidden' };
   const hook = count <= 4 ? `kivo-grid--cols-${count}` : '';
   return (
     <div className={`kivo-grid ${hook} ${className} ${GRID_GAPS[gap]}`} style={style}>
-      {renderChildren(children, renderChild, () => CELL)}
+      {renderChildren(children, renderChild, () => cell)}
     </div>
   );
 }

@@ -70,6 +70,12 @@ test('a hidden child keeps its place in grids and rows, unlike a closed Modal', 
   const shown = lefts(await boxes('p'));
   expect(hidden).toEqual([shown[0], shown[2], shown[3], shown[5], shown[7]]);
 
+  // A narrow grid is a stack.
+  await stage.page.setViewportSize({ width: 500, height: 600 });
+  await stage.showNodes([{ type: 'Grid', children: [text('a'), text('b', { showIf: 'false' }), text('c')] }]);
+  const [first, last] = await boxes('p');
+  expect(first && last && last[1] - first[1] - first[3]).toBe(12);
+
   // Alternatives in a row of natural widths.
   const either = [text('a'), text('b', { showIf: 'state.b' }), text('b', { showIf: '!state.b' }), text('c')];
   await stage.showNodes([{ type: 'Row', fit: 'content', children: either }]);

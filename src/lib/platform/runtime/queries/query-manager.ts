@@ -139,16 +139,16 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       });
     }
     let outcome: { data: unknown; error: string | null };
+    let problem: string | undefined;
     try {
       const fetched = await fetchResult(spec.operation, params);
       outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
-      query.problem = problemOf(error, params);
+      problem = problemOf(error, params);
       outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
-    query.inflightKey = undefined;
-    query.settledKey = key;
+    Object.assign(query, { inflightKey: undefined, settledKey: key, problem });
     publish({ ...outcome, loading: false, paramsKey: key });
     if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
   }
