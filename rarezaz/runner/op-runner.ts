@@ -1,5 +1,6 @@
 // The child process that runs one app's operation bodies. The host spawns it, talks to it over IPC and kills it when a
 // run times out or the app is closed.
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { OpSandbox } from '#infra/control-plane/sandbox/op-sandbox.ts';
 import type { HostMessage, Json, RunnerMessage } from '#infra/control-plane/sandbox/runner-messages.ts';
 import { disarmProcess } from './disarm-process.ts';
@@ -12,12 +13,21 @@ const sandbox = new OpSandbox();
 const calls = new Map<string, (envelope: Json) => void>();
 let callCount = 0;
 
+/** A run can make thousands of calls at once. The others wait here, not in the host's memory. */
+const MAX_OPEN_CALLS = 50;
+
 async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Promise<void> {
-  const envelope = await sandbox.run(request, (method, params) => {
-    const callId = `${id}:${++callCount}`;
-    post({ t: 'dispatch', id, callId, method, params });
-    return new Promise(answer => calls.set(callId, answer));
-  });
+  // Not one queue for all runs: a call can wait for another run.
+  const queue = new TaskQueue(MAX_OPEN_CALLS);
+  const envelope = await sandbox.run(request, (method, params) =>
+    queue.run(() => {
+      const callId = `${id}:${++callCount}`;
+      post({ t: 'dispatch', id, callId, method, params });
+      return new Promise(answer => calls.set(callId, answer));
+    }),
+  );
+  // The calls that the body didn't await are sent first.
+  await queue.run(async () => {});
   post({ t: 'done', id, envelope });
 }
 

@@ -8,6 +8,7 @@ export const RUNNER_PROGRAM = fileURLToPath(new URL('./op-runner.ts', import.met
 const SOURCE_FILES = [
   'package.json',
   'rarezaz/runner',
+  'src/lib/base/keyed-queue.ts',
   'src/lib/infra/control-plane/sandbox',
   'src/lib/platform/dsl/lost-filter.ts',
   'src/lib/platform/operations/op-module',

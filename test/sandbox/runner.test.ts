@@ -271,6 +271,17 @@ test('pending calls of ended runs still count', async () => {
   expect(await hoard()).toMatchObject({ ok: false, error: expect.stringMatching(/^Too many or too large/) });
 });
 
+test.each([
+  ['awaited', 'await Promise.all(calls)'],
+  ['not awaited', ''],
+])('more calls at once than the host has memory for are all made, %s', async (_, end) => {
+  const executor = createRarezazOpExecutor(shell, SMALL_LIMITS);
+  const dispatch = vi.fn(async () => ({ ok: true }) as const);
+  const body = `async (params, ctx) => { const calls = Array.from({ length: 500 }, () => ctx.db.insert({})); ${end} }`;
+  expect(await run(executor, body, { facade: { dispatch } })).toEqual({ ok: true });
+  expect(dispatch).toHaveBeenCalledTimes(500);
+});
+
 test("a burst of calls doesn't starve the host's event loop", async () => {
   const executor = createRarezazOpExecutor(shell);
   const turns: number[] = [];
