@@ -24,13 +24,15 @@ test('a page that has loaded again does not wait for its earlier calls', async (
   expect(await operations.run(page, 'platform.db.query', async () => 'served')).toBe('served');
 });
 
-test('an operation waits until its page has taken earlier replies', async () => {
+test('a read waits until its page has taken earlier replies, but a write does not', async () => {
   const page = new RecordingPage();
   const { promise, resolve } = Promise.withResolvers<void>();
   const order: string[] = [];
   page.hasCaughtUp = () => promise.then(() => void order.push('caught up'));
-  const operation = new PageOperations().run(page, 'platform.db.query', async () => order.push('started'));
+  const operations = new PageOperations();
+  const read = operations.run(page, 'platform.db.query', async () => order.push('read'));
+  await operations.run(page, 'platform.db.update', async () => order.push('written'));
   resolve();
-  await operation;
-  expect(order).toEqual(['caught up', 'started']);
+  await read;
+  expect(order).toEqual(['written', 'caught up', 'read']);
 });

@@ -5,7 +5,7 @@ import { RouteError } from '../errors.ts';
 
 /** Only a document that calls operations in a loop reaches this. */
 const MAX_PENDING = 100;
-const MAX_DATA_CALLS = 4;
+const MAX_READS = 4;
 
 /**
  * Runs the operations that pages call. A document can call them without end, for example with a parallel Tick, and must
@@ -14,8 +14,8 @@ const MAX_DATA_CALLS = 4;
 export class PageOperations {
   /** By document id: a page that has loaded again needn't wait for its earlier calls. */
   readonly #pending = new Map<string, number>();
-  /** Limited further, because their results may be large. Other calls may wait long for the user or a service. */
-  readonly #dataCalls = new KeyedQueue(MAX_DATA_CALLS);
+  /** Limited further, because their results may be large. A save must not wait for them: the page may be closing. */
+  readonly #reads = new KeyedQueue(MAX_READS);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
     const { documentId } = page;
@@ -26,8 +26,8 @@ export class PageOperations {
     }
     this.#pending.set(documentId, pending + 1);
     try {
-      if (!name.startsWith('platform.db.')) return await operation();
-      return await this.#dataCalls.run(documentId, async () => {
+      if (!/^platform\.db\.(query|aggregate)$/.test(name)) return await operation();
+      return await this.#reads.run(documentId, async () => {
         // Let other pages' calls run in between.
         await nextTurn();
         await page.hasCaughtUp();

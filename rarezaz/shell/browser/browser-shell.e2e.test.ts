@@ -459,14 +459,18 @@ describe('a window', () => {
     expect(window.page.givenPaths).toEqual(new Set());
   });
 
-  test('delivers the call made in pagehide before it closes', async () => {
+  test('delivers the last calls of a busy page before it closes', async () => {
     const events: string[] = [];
     host.shell.handle('last', (_page, text) => void events.push(text as string));
     const window = await open();
     for (const event of ['closing', 'closed'] as const) window.on(event, () => events.push(event));
-    await run(window, `addEventListener('pagehide', () => kivoRarezaz.invoke('last', 'call'))`);
+    await run(
+      window,
+      `for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => kivoRarezaz.invoke('last', event));
+      setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); })`,
+    );
     window.close();
-    await vi.waitFor(() => expect(events).toEqual(['call', 'closing', 'closed']));
+    await vi.waitFor(() => expect(events).toEqual(['beforeunload', 'pagehide', 'closing', 'closed']));
     expect(host.shell.allWindows).not.toContain(window);
     expect(window.isDestroyed).toBe(true);
     window.page.send('news', 'dropped');

@@ -225,8 +225,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   close(): void {
-    // Fails only when the window is already gone.
-    void this.session.then(({ targetId }) => this.#host.send('Target.closeTarget', { targetId }).catch(() => {}));
+    // `Target.closeTarget` would give the page only half a second for its last calls.
+    void this.session.then(session => session.trySend('Page.close'));
   }
 
   minimize(): void {

@@ -79,7 +79,7 @@ export class Browser implements WindowHost {
   #isClosing = false;
   /** The end of what the browser wrote to its standard error. */
   #stderrTail = '';
-  #onLastPageClosed = (): void => {};
+  #onPageClosed = (): void => {};
 
   /** Every page and out-of-process iframe, by session id. */
   readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
@@ -313,8 +313,9 @@ export class Browser implements WindowHost {
       this.#sessions.delete(sessionId);
       session?.contexts.clear();
       this.#connection.rejectPending(sessionId);
-      if (session && this.#pages.delete(session.targetId) && window) this.#removeWindow(window);
-      if (this.#pages.size === 0) this.#onLastPageClosed();
+      if (!session || !this.#pages.delete(session.targetId)) return;
+      if (window) this.#removeWindow(window);
+      this.#onPageClosed();
     },
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
@@ -471,11 +472,13 @@ export class Browser implements WindowHost {
     const killTimer = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     if (this.#pages.size > 0) {
       const { promise: pagesClosed, resolve } = Promise.withResolvers<void>();
-      this.#onLastPageClosed = resolve;
-      for (const targetId of this.#pages.keys()) this.send('Target.closeTarget', { targetId }).catch(() => {});
+      this.#onPageClosed = () => {
+        // On a busy machine, several pages need more time than one, and then the browser saves its profile.
+        killTimer.refresh();
+        if (this.#pages.size === 0) resolve();
+      };
+      for (const { session } of this.#pages.values()) void session.trySend('Page.close');
       await Promise.race([pagesClosed, this.#exited]);
-      // On a busy disk, saving the profile takes time, too.
-      killTimer.refresh();
     }
     this.send('Browser.close', {}).catch(() => {});
     await this.#exited;
