@@ -4,7 +4,7 @@ import { AppAccessSchema } from './access-schema.ts';
 import { AgentSchema } from './agents.ts';
 import { AppMetaSchema } from './app-meta.ts';
 import { DataSchema } from './data.ts';
-import { type DocumentFault, faultyField } from './document-limits.ts';
+import { faultyField } from './document-limits.ts';
 import { AppOperationSpecSchema } from './operations.ts';
 import { ScheduleSchema } from './schedules.ts';
 import { SessionSchema } from './session.ts';
@@ -43,8 +43,6 @@ const refused = (document: unknown, issues: readonly z.core.$ZodIssue[]): SpecPa
   error: new SpecValidationError(issues, document),
 });
 
-const FAULTS: Readonly<Record<DocumentFault, string>> = { 'too deep': 'Nested too deeply', 'too large': 'Too large' };
-
 /**
  * Zod copies the issues of an invalid value, with their paths, at every level above it. For a hostile document, that
  * would block the host for a minute and use up its heap. So beyond these limits, only the first issue is listed.
@@ -59,7 +57,7 @@ export const AppSpecSchema = {
 
   safeParse(value: unknown): SpecParseResult {
     const field = faultyField(value);
-    if (field) return refused(value, [{ code: 'custom', path: [field.name], message: FAULTS[field.fault] }]);
+    if (field) return refused(value, [{ code: 'custom', path: [field.name], message: 'Nested too deeply' }]);
     try {
       let result = Envelope.safeParse(value, FIRST_ISSUE);
       if (!result.success && !faultyField(value, LISTING_LIMITS)) result = Envelope.safeParse(value);

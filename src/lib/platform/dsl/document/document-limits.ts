@@ -1,21 +1,21 @@
 // Limits of an untrusted document, far above any real app. They are checked before anything else walks or validates it.
+// A document that is installed must stay usable, so only its depth is checked again.
 import { isPlainRecord } from '#base/records.ts';
 
 /** Thousands of levels overflow the stack of a recursive walk; SQLite rejects JSON of 1,000 levels. */
 const MAX_LEVELS = 400;
-export const MAX_DOCUMENT_VALUES = 250_000;
-/** Counts all texts and field names. */
-export const MAX_DOCUMENT_CHARS = 16 * 1024 * 1024;
+/** For a document that enters. Characters are those of all texts and field names. */
+export const SIZE_LIMITS = { values: 250_000, chars: 16 * 1024 * 1024 };
 
 export type DocumentFault = 'too deep' | 'too large';
 
 /** The first field of a document that exceeds a limit, if any. */
 export function faultyField(
   document: unknown,
-  { values, levels } = { values: MAX_DOCUMENT_VALUES, levels: MAX_LEVELS },
+  { values = Number.POSITIVE_INFINITY, chars = Number.POSITIVE_INFINITY, levels = MAX_LEVELS } = {},
 ): { readonly name: string; readonly fault: DocumentFault } | undefined {
   if (!isPlainRecord(document)) return undefined;
-  const room = { values, chars: MAX_DOCUMENT_CHARS };
+  const room = { values, chars };
   for (const name of Object.keys(document)) {
     const fault = findFault(document[name], levels, room);
     if (fault) return { name, fault };

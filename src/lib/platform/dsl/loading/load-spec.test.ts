@@ -149,16 +149,17 @@ test('a session block inside a page moves to the top, unless one is there', () =
   expect(() => parseStoredAppSpec(app([{ type: 'Hologram' }]))).toThrow(SpecValidationError);
 });
 
-test.each([
-  ['too many values', app(new Array(250_000).fill({})), 'pages: Too large'],
-  ['too much text', app([{ type: 'Text', content: 'x'.repeat(17_000_000) }]), 'pages: Too large'],
-  [
-    'more faults than can be listed',
-    app([], { data: { collections: { a: { schema: Object.fromEntries(Array(150_000).fill(0).entries()) } } } }),
-    'document: Too many invalid values',
-  ],
-])('a document with %s is refused', (_, document, reason) => {
-  const refusal = `The app's document is not valid: ${reason}`;
+test('a document with more faults than can be listed is refused', () => {
+  const schema = Object.fromEntries(Array(150_000).fill(0).entries());
+  const document = app([], { data: { collections: { a: { schema } } } });
+  const refusal = "The app's document is not valid: document: Too many invalid values";
   expect(() => parseStoredAppSpec(document)).toThrow(refusal);
   expect(() => loadSpecEnvelope(document)).toThrow(refusal);
+});
+
+test('an app that was installed before a limit of its size still opens', () => {
+  const seed = Array(20_000).fill(Object.fromEntries('abcdefghijklmn'.split('').entries()));
+  const document = app([], { data: { collections: { a: { schema: {}, seed } } } });
+  expect(parseStoredAppSpec(document).data?.collections?.a?.seed).toHaveLength(20_000);
+  expect(loadSpecEnvelope(document).degraded).toEqual([]);
 });

@@ -56,7 +56,7 @@ export function eachAtPath(value: unknown, path: SlotPath, visit: VisitPlace): v
   }
 }
 
-/** Visits nothing in a document that exceeds a limit: validation refuses it. */
+/** Visits nothing in a document that is nested too deeply: validation refuses it. */
 export function walkRawSpec(spec: unknown, visitors: SpecVisitors): void {
   if (!isPlainRecord(spec) || faultyField(spec)) return;
   const pages = fieldAt(spec, 'pages');
