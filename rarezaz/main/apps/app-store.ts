@@ -7,6 +7,7 @@ import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { apps, sessions } from '#infra/db/schema.ts';
+import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { type StagedAssets, stageAssets } from '#modules/apps/assets/service.ts';
 import { type AppScope, collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
 import { deleteApp, deleteAppRow } from '#modules/apps/delete-app.ts';
@@ -31,7 +32,6 @@ import { warnOnFailure } from '../background.ts';
 import { abilitiesOf } from '../consent/abilities.ts';
 import { installFailure } from '../install-failure.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
-import { DiskReserve } from './disk-reserve.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
 
 export interface InstallSpecInput {

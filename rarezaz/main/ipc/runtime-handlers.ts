@@ -1,6 +1,6 @@
+import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { renameSessionByUser } from '#modules/apps/sessions/session-names.ts';
 import { deleteSessionByUser } from '#modules/apps/sessions/session-store.ts';
-import { DiskReserve } from '../apps/disk-reserve.ts';
 import type { HostContext } from '../context.ts';
 import { done, type HandlersOf } from './handlers.ts';
 import { PageOperations } from './page-operations.ts';

@@ -1,4 +1,5 @@
 import { installLocalRuntime, type LocalRuntime } from '#infra/control-plane/local/local-runtime.ts';
+import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import type { UserViewer } from '#modules/auth/viewer.ts';
 import { getAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
@@ -43,6 +44,8 @@ export async function bootRarezazRuntime(
     runners.close();
     await stopLongWork();
     local.close();
+    // A start on a full disk takes some of it.
+    await new DiskReserve(dataDir).fill();
   };
   try {
     const device = await findOrAddDeviceUser(await loadOrCreateDeviceId(dataDir));

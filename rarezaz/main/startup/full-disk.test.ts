@@ -23,11 +23,22 @@ const program = `
   for (const id of ['a', 'b', 'c']) {
     await first.apps.installSpec({ spec: appSpec({ meta: { id, name: id }, data }), source: 'local' });
   }
+  const free = () => {
+    const { bavail, bsize } = fs.statfsSync(os.tmpdir());
+    return bavail * bsize;
+  };
+  const before = free();
+  const insert = { collection: 'items', rows: [{ text: 'x'.repeat(20_000_000) }] };
+  await first.runtimeApi
+    .runOperation({ appId: 'a', operation: 'platform.db.insert', params: insert })
+    .catch(error => console.log(error.code, before - free() < 1_000_000));
   // Overwriting this takes more than the reserve.
   const { id: large } = await first.sessions.createSession('a');
   await first.runtimeApi.saveSessionState(large, { text: 'x'.repeat(4_000_000) });
   await first.runtime.close();
   await fillDisk();
+  for (let time = 0; time < 5; time++) await (await start()).runtime.close();
+  console.log(fs.statSync(os.tmpdir() + '/kivo-data/reserve').size);
   const context = await start();
   const { apps, runtime, sessions } = context;
 
@@ -53,5 +64,8 @@ test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsave
   const onSmallDisk = ['sh', '-c', 'mount -t tmpfs -o size=16m tmpfs "$0" && TMPDIR="$0" "$@"', disk];
   const node = [process.execPath, '--input-type=module', '-e', program];
   const output = await promisify(execFile)('unshare', [...OWN_MOUNTS, ...onSmallDisk, ...node]);
-  expect(output).toEqual({ stdout: 'ENOSPC\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n', stderr: '' });
+  expect(output).toEqual({
+    stdout: 'disk_full true\nENOSPC\n2000000\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n',
+    stderr: '',
+  });
 });

@@ -1,6 +1,6 @@
 import { withTimeout } from '#base/with-timeout.ts';
+import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import type { DesktopShell, SchemeHandler } from '#rarezaz/shell/desktop-shell.ts';
-import { DiskReserve } from '../apps/disk-reserve.ts';
 import { warnOnFailure } from '../background.ts';
 import { type CloudAddress, openCloudClient } from '../cloud/cloud.ts';
 import { installNetFetch } from '../cloud/net-fetch.ts';

@@ -1,15 +1,18 @@
 // The entry point of an app's data process. Its arguments are the database and the folder of the stored files.
 import { statSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { installLocalDb } from '#infra/db/db.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { innermostCause, isExpectedError } from '#infra/errors.ts';
+import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import { previewValue } from '#modules/apps/logs/session-logs.ts';
 import type { TaskFailure, TaskReply, TaskRequest } from './app-processes.ts';
 import { TASKS } from './tasks.ts';
 
-const MAX_LOG_BYTES = 8_000_000;
+/** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
+const MAX_LOG_BYTES = 5_000_000;
 
 const [database = '', files = ''] = process.argv.slice(2);
 const local = createLocalSqliteDb(database, { isForMuchData: true });
@@ -19,11 +22,12 @@ installLocalObjectStore(new FsObjectStore(files, { isFirst: false }));
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
   try {
     const result: unknown = await Reflect.apply(TASKS[task], undefined, JSON.parse(args));
+    tryToTruncateLog();
     return { id, json: Buffer.from(JSON.stringify(result) ?? 'null'), preview: previewValue(result) };
   } catch (error) {
+    // The log may fill the disk. What earlier changes left there must still go into the database, which may grow.
+    if (!tryToTruncateLog()) await new DiskReserve(dirname(database)).lendTo(async () => tryToTruncateLog());
     return { id, failure: describe(error) };
-  } finally {
-    truncateLog();
   }
 }
 
@@ -33,12 +37,18 @@ function describe(error: unknown): TaskFailure {
   return { isExpected, message, code, errcode, details };
 }
 
-/** SQLite's log keeps the size of the largest change, also of one that failed. */
-function truncateLog(): void {
+/** SQLite's log keeps the size of the largest change, also of one that failed. Returns false on a full disk. */
+function tryToTruncateLog(): boolean {
   const size = statSync(`${database}-wal`, { throwIfNoEntry: false })?.size ?? 0;
-  if (size < MAX_LOG_BYTES) return;
-  // The first does the work, while others can write.
-  local.sqlite.exec('PRAGMA wal_checkpoint(PASSIVE); PRAGMA wal_checkpoint(TRUNCATE)');
+  if (size < MAX_LOG_BYTES) return true;
+  try {
+    // The first does most of the work, while others can write.
+    local.sqlite.exec('PRAGMA wal_checkpoint(PASSIVE); PRAGMA wal_checkpoint(TRUNCATE)');
+    return true;
+  } catch {
+    // The next large change tries again.
+    return false;
+  }
 }
 
 process.on('message', async (request: TaskRequest) => process.send?.(await answer(request)));

@@ -129,6 +129,7 @@ class AppProcess {
   end(reason: Error): void {
     clearTimeout(this.#idleTimer);
     this.#onEnd();
+    this.#child.ref();
     this.#child.kill('SIGKILL');
     for (const { reject } of this.#running.values()) reject(reason);
     this.#running.clear();

@@ -34,7 +34,7 @@ export class DiskReserve {
   }
 
   /** Frees the space for the duration of `work`. */
-  async lendTo(work: () => Promise<void>): Promise<void> {
+  async lendTo(work: () => Promise<unknown>): Promise<void> {
     await rm(this.#path, { force: true });
     try {
       await work();
