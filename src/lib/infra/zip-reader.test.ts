@@ -27,6 +27,12 @@ test('reads a ZIP64 archive with a data descriptor and a comment', async () => {
   expect(`${await zip.read('a.txt')}`).toBe('hello hello hello');
 });
 
+test('refuses an entry whose data was damaged', async () => {
+  const archive = Buffer.from(zipSync({ a: Buffer.from('1250') }, { level: 0 }));
+  archive.write('9', archive.indexOf('1250'));
+  await expect(new ZipReader(archive, LIMITS).read('a')).rejects.toThrow('damaged');
+});
+
 test('refuses entries that share their data, which could be inflated over and over', () => {
   const archive = Buffer.from(zipSync({ first: new Uint8Array(1000), second: new Uint8Array() }, { level: 0 }));
   const centralHeader = (name: string) => archive.lastIndexOf(name) - 46;

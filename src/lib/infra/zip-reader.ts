@@ -1,7 +1,7 @@
 // A ZIP reader for untrusted archives. Unlike `unzipSync`, it never trusts the sizes that an archive declares: zlib
 // enforces the limit while inflating, off the main thread.
 import { promisify } from 'node:util';
-import { inflateRaw } from 'node:zlib';
+import { crc32, inflateRaw } from 'node:zlib';
 
 export interface ZipLimits {
   /** For all unpacked entries together. */
@@ -15,6 +15,7 @@ export class ZipLimitError extends Error {
 
 interface Entry {
   readonly method: number;
+  readonly checksum: number;
   readonly compressedSize: number;
   readonly headerOffset: number;
 }
@@ -63,6 +64,7 @@ export class ZipReader {
     const bytes = await this.#unpack(entry);
     this.#bytesLeft -= bytes.byteLength;
     if (this.#bytesLeft < 0) throw tooLarge();
+    if (crc32(bytes) !== entry.checksum) throw new Error(`the entry ${name} is damaged`);
     return bytes;
   }
 
@@ -97,7 +99,8 @@ function readEntry(archive: Buffer, at: number, extraFields: Buffer): Entry {
     const value = archive.readUInt32LE(at + offset);
     return value === IN_ZIP64 ? readUInt64(zip64Field(extraFields), 8 * zip64Index++) : value;
   });
-  return { method: archive.readUInt16LE(at + 10), compressedSize, headerOffset };
+  const checksum = archive.readUInt32LE(at + 16);
+  return { method: archive.readUInt16LE(at + 10), checksum, compressedSize, headerOffset };
 }
 
 function zip64Field(extraFields: Buffer): Buffer {
