@@ -15,9 +15,15 @@ export function parseResponseBody(text: string, contentType: string | null, resp
   if (!isJson) return { body: text, bodyType: text === '' ? 'empty' : 'text', parseError: null };
   if (text.trim() === '') return EMPTY_BODY;
   try {
-    return { body: JSON.parse(text), bodyType: 'json', parseError: null };
+    return { body: JSON.parse(text, keepInteger), bodyType: 'json', parseError: null };
   } catch (error) {
     const parseError = `response body is not valid JSON: ${errorMessage(error)}`;
     return { body: text, bodyType: 'text', parseError };
   }
+}
+
+/** Many services use 64-bit ids. A number would round them, so such an integer becomes a string with the same digits. */
+function keepInteger(_key: string, value: unknown, { source = '' }: { source?: string }): unknown {
+  const isRounded = typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(source);
+  return isRounded ? source : value;
 }

@@ -160,6 +160,14 @@ test.each([
   expect(await call({ url: at('api.example.org'), ...params })).toMatchObject(result);
 });
 
+test('JSON integers that a number would round are strings', async () => {
+  const json = '{"ids":[9007199254740991,9007199254740993,-10000000000000000000],"n":1e300,"x":0.1234567890123456789}';
+  answer = (_, response) => response.writeHead(200, { 'content-type': 'application/json' }).end(json);
+  expect(await call({ url: at('api.example.org') })).toMatchObject({
+    body: { ids: [9007199254740991, '9007199254740993', '-10000000000000000000'], n: 1e300, x: 0.12345678901234568 },
+  });
+});
+
 test('invalid JSON is reported in the result', async () => {
   answer = (_, response) => response.end('{"a":');
   const result = await call({ url: at('api.example.org'), responseType: 'json' });
