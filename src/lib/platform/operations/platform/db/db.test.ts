@@ -151,7 +151,10 @@ test('an aggregate returns one value, or one per group', async () => {
     ],
   });
   await expect(total({ op: 'min' })).rejects.toThrow("aggregate 'min' requires a field");
-  await expect(total({ op: 'max', field: 'n' })).rejects.toThrow('output failed schema');
+  for (const groupBy of [undefined, 'done']) {
+    const refusal = { code: 'invalid_params', message: expect.stringContaining("'n' is not a number") };
+    await expect(total({ op: 'max', field: 'n', groupBy })).rejects.toMatchObject(refusal);
+  }
 });
 
 test('a missing collection is empty, and concurrent first inserts create it once', async () => {

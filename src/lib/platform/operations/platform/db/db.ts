@@ -12,7 +12,7 @@ import { ensureCollection, findCollection } from '#modules/apps/collections/regi
 import { jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { type StoredRow, toRecord } from '#modules/apps/collections/stored-row.ts';
 import { isRowAuditKey, PLATFORM_ROW_KEYS } from '#platform/dsl/document/data.ts';
-import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
+import { defineOperation, type OperationContext, OperationParamsError } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
 import { openCollection, type RowAccess } from './db-access.ts';
 import {
@@ -253,7 +253,7 @@ export const dbAggregate = defineOperation({
     const rows = sql`FROM ${rowAccess.table}${whereSql(where, rowAccess)}`;
     if (groupBy === undefined) {
       const [total] = await orEmpty(() => db.all<{ value: unknown }>(sql`SELECT ${value} AS value ${rows}`));
-      return { value: total?.value ?? emptyValue };
+      return { value: numberOf(total?.value ?? emptyValue, field) };
     }
     const key = jsonExtractSql(groupBy);
     const groups = await orEmpty(() =>
@@ -261,6 +261,12 @@ export const dbAggregate = defineOperation({
         sql`SELECT ${readableSql(key)} AS key, ${value} AS value ${rows} GROUP BY ${key}`,
       ),
     );
-    return { groups: groups.map(group => ({ key: group.key, value: group.value ?? 0 })) };
+    return { groups: groups.map(group => ({ key: group.key, value: numberOf(group.value ?? 0, field) })) };
   },
 });
+
+/** `MIN` and `MAX` also work on text. */
+function numberOf(value: unknown, field: string): number | null {
+  if (value === null || typeof value === 'number') return value;
+  throw new OperationParamsError(`the field '${field}' is not a number in every row`);
+}
