@@ -85,12 +85,29 @@ async function readDocx({ bytes, name }: DocumentFile) {
   return { text: wordXmlToText(new TextDecoder().decode(document)) };
 }
 
+/**
+ * Not part of the text as it reads: tracked deletions and the old place of moved text, field codes, tab stops, and the
+ * second copy of a text box that is there for older programs.
+ */
+const HIDDEN = new Set(['w:del', 'w:delText', 'w:moveFrom', 'w:instrText', 'w:tabs', 'mc:Fallback']);
+const CHARACTERS = new Map([
+  ['w:tab', '\t'],
+  ['w:br', '\n'],
+  ['w:cr', '\n'],
+  ['w:noBreakHyphen', '-'],
+]);
+
 export function wordXmlToText(xml: string): string {
-  // The input is untrusted, so every pattern here runs in linear time.
-  const plain = xml.replace(/<[^>]*(?:>|$)/g, tag => {
-    if (tag === '</w:p>') return '\n';
-    if (!tag.endsWith('/>')) return '';
-    return tag.startsWith('<w:tab') ? '\t' : /^<w:[bc]r/.test(tag) ? '\n' : '';
+  let hiddenDepth = 0;
+  // Each match is a tag and the text after it. The input is untrusted, so every pattern here runs in linear time.
+  const plain = xml.replace(/<(\/?)([^\s/>]*)([^>]*)(?:>|$)([^<]*)/g, (_, slash, name: string, rest, text) => {
+    const isEmpty = rest.endsWith('/');
+    if (HIDDEN.has(name) && !isEmpty) hiddenDepth += slash ? -1 : 1;
+    if (hiddenDepth > 0) return '';
+    if (slash) return (name === 'w:p' ? '\n' : '') + text;
+    if (isEmpty) return (CHARACTERS.get(name) ?? '') + text;
+    // The positions and sizes of pictures.
+    return name.startsWith('wp') ? '' : text;
   });
   return decodeXmlEntities(plain)
     .replace(/(?<![ \t])[ \t]+\n/g, '\n')

@@ -254,6 +254,12 @@ test('a word document keeps its lines, tabs and characters', () => {
   expect(wordXmlToText('&#x1F600;&#65;&quot;&nbsp;&#0;&#xD800;&#99999999999;&#x110000;')).toBe(
     '😀A"&nbsp;&#0;&#xD800;&#99999999999;&#x110000;',
   );
+  const changed = `<w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs><w:rPr><w:del w:id="1"/></w:rPr></w:pPr>
+    <w:t>Due in </w:t><w:del w:id="2"><w:r><w:delText xml:space="preserve">30</w:delText><w:tab/></w:r></w:del>
+    <w:ins w:id="3"><w:t>60</w:t></w:ins><w:t> days, </w:t><w:moveFrom w:id="4"><w:t>gone</w:t></w:moveFrom>
+    <w:instrText> PAGE \\* MERGEFORMAT </w:instrText><w:t>page 7</w:t><w:noBreakHyphen/><w:t>8</w:t>
+    <mc:Choice><wp:posOffset>1270</wp:posOffset><w:t>, box</w:t></mc:Choice><mc:Fallback><w:t>, box</w:t></mc:Fallback></w:p>`;
+  expect(wordXmlToText(changed.replace(/\n */g, ''))).toBe('Due in 60 days, page 7-8, box');
   const start = process.cpuUsage().user;
   for (const text of ['<', ' ', '<w:tab', '&#1']) wordXmlToText(text.repeat(500_000));
   expect(process.cpuUsage().user - start).toBeLessThan(5_000_000);
