@@ -42,10 +42,11 @@ export function startStateSaver(
       await save(store.getState().state, { keepalive });
       onResult(null);
     } catch (error) {
-      console.error('[kivo] state save failed:', error);
       onResult(error);
+      if (isSessionGone(error)) return;
+      console.error('[kivo] state save failed:', error);
       // Unless a newer change has already scheduled a save.
-      if (unsavedSince === undefined && !isStopped && !isSessionGone(error)) saveWithin(STATE_SAVE_RETRY_MS);
+      if (unsavedSince === undefined && !isStopped) saveWithin(STATE_SAVE_RETRY_MS);
     }
   }
 

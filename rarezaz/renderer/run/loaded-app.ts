@@ -34,12 +34,14 @@ export function useLoadedApp(
   const [app, setApp] = useState<LoadedApp>({ kind: 'loading' });
   const [loads, setLoads] = useState(0);
   const reload = useCallback(() => setLoads(count => count + 1), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `loads` triggers a refetch
+  // A reload keeps to the session on screen, although another window may have created a newer one.
+  const shownSession = app.kind === 'ready' ? app.opened.session.id : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new route and `loads` trigger a fetch
   useEffect(() => {
     let isCurrent = true;
     const show = (next: LoadedApp) =>
       isCurrent && setApp(before => (before.kind === 'failed' ? before : reloaded(before, next)));
-    invokeHost('apps.open', { appId, sessionId })
+    invokeHost('apps.open', { appId, sessionId: sessionId ?? shownSession })
       .then(readOpenedApp)
       .then(show, (error: Error) => show({ kind: 'failed', message: error.message }));
     return () => {
