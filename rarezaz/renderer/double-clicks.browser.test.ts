@@ -76,3 +76,17 @@ test('a double click follows a link once', async () => {
   await doubleClick('Report');
   expect((await stage.received()).targets).toEqual(['/report']);
 });
+
+test('a window takes no click that ends a double click in another one', async () => {
+  await stage.showNodes([button('+1', { onClick: count })], { count: 0 });
+  const press = () => stage.page.getByRole('button', { name: '+1' }).click();
+  await press();
+  await stage.page.evaluate(() => {
+    const last = JSON.parse(localStorage.getItem('kivo:last-press') ?? '');
+    localStorage.setItem('kivo:last-press', JSON.stringify({ ...last, page: 'another', at: Date.now() }));
+  });
+  await press();
+  expect(await stage.state()).toEqual({ count: 1 });
+  await press();
+  expect(await stage.state()).toEqual({ count: 2 });
+});

@@ -9,7 +9,8 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  * row's "Delete". Stops only the `click` event, so that text can still be selected.
  */
 export function guardDoubleClicks(): void {
-  // Unset while the page has seen no click: a reload may have come between the two.
+  const isSecondPress = followPresses();
+  // Undefined if the first click was in another page.
   let pressed: Element | null | undefined;
   let rowCount: number | undefined;
   window.addEventListener(
@@ -18,13 +19,15 @@ export function guardDoubleClicks(): void {
       if (event.detail !== 1) return;
       pressed = controlAt(event);
       rowCount = countRows(pressed);
+      if (isSecondPress(event)) pressed = undefined;
     },
     true,
   );
   window.addEventListener(
     'click',
     event => {
-      if (event.detail < 2) return;
+      // Keys and scripts click with a `detail` of 0.
+      if (event.detail === 0 || (event.detail === 1 && pressed !== undefined)) return;
       const control = controlAt(event);
       if (control === pressed && countRows(control) === rowCount && !control?.matches(ONCE)) return;
       event.preventDefault();
@@ -32,6 +35,27 @@ export function guardDoubleClicks(): void {
     },
     true,
   );
+}
+
+const LAST_PRESS = 'kivo:last-press';
+const DOUBLE_CLICK_MS = 500;
+const DOUBLE_CLICK_PX = 5;
+
+/**
+ * Returns a function that tells the second press of a double click whose first one has brought up this window in place
+ * of another. Chromium counts the clicks of each window by themselves.
+ */
+function followPresses(): (press: MouseEvent) => boolean {
+  const page = Math.random();
+  return ({ screenX, screenY }) => {
+    const last = JSON.parse(localStorage.getItem(LAST_PRESS) ?? '{}');
+    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, at: Date.now(), screenX, screenY }));
+    return (
+      last.page !== page &&
+      Date.now() - last.at < DOUBLE_CLICK_MS &&
+      Math.hypot(last.screenX - screenX, last.screenY - screenY) < DOUBLE_CLICK_PX
+    );
+  };
 }
 
 function controlAt({ target }: Event): Element | null {

@@ -11,7 +11,7 @@ export interface RunAction {
 export function RunButton({ run, title, ...button }: ShellButtonProps & { readonly run: RunAction }): ReactNode {
   return (
     // The tooltip is on a wrapper because a disabled button gets no pointer events.
-    <span title={run.disabledReason ?? title} className="flex">
+    <span data-once="" title={run.disabledReason ?? title} className="flex">
       <ShellButton {...button} disabled={run.disabledReason !== undefined} onClick={run.start} />
     </span>
   );
