@@ -57,6 +57,10 @@ export function installPageGuard(keyOf: (event: KeyboardEvent) => string, settin
     return !altKey && !/^(F\d+|Escape)$/.test(key);
   }
 
+  let replacedAt = Number.NEGATIVE_INFINITY;
+  /** The host may refuse the new page, of which there is no event. Then Escape must close dialogs again. */
+  const isBeingReplaced = (): boolean => performance.now() - replacedAt < 1000;
+
   const isForOverlay = ({ target }: KeyboardEvent): boolean =>
     target instanceof Element && target.closest(settings.keyOwners) !== null;
 
@@ -73,7 +77,8 @@ export function installPageGuard(keyOf: (event: KeyboardEvent) => string, settin
     const combination = `${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key}`;
     if (!ctrlKey && !metaKey && /^(Shift\+F10|F4|Alt\+Arrow(Up|Down))$/.test(combination)) return false;
     if (/^F\d+$/.test(key) || key.startsWith('Browser')) return true;
-    if (key === 'Escape') return shiftKey;
+    // While a page loads, Escape stops the load.
+    if (key === 'Escape') return shiftKey || document.readyState !== 'complete' || isBeingReplaced();
     if (/^(Arrow|Home|End|Page|Backspace|Delete|Insert)/.test(key)) {
       return altKey ? !settings.isMac : key === 'Delete' && command && shiftKey;
     }
@@ -129,7 +134,8 @@ export function installPageGuard(keyOf: (event: KeyboardEvent) => string, settin
   if (isEmbedded) return;
   // Chromium would pass other schemes to an external protocol handler.
   navigation.addEventListener('navigate', event => {
-    const { url } = event.destination;
+    const { url, sameDocument } = event.destination;
+    if (!sameDocument) replacedAt = performance.now();
     if (/^https?:/.test(url)) return;
     event.preventDefault();
     report({ kind: 'link', url });

@@ -13,6 +13,12 @@ async function whenRouted({ isStandalone }: PageBridge): Promise<void> {
   await new Promise(resolve => addEventListener('hashchange', resolve, { once: true }));
 }
 
+/** Escape can stop a load before the page gets any keys. The delay is for a file that is really missing. */
+function loadAgain(): Promise<never> {
+  setTimeout(() => location.reload(), 500);
+  return new Promise(() => {});
+}
+
 async function bootstrapRenderer(): Promise<void> {
   const container = document.getElementById('root') as HTMLElement;
   const bridge = window.kivoRarezaz;
@@ -30,7 +36,7 @@ async function bootstrapRenderer(): Promise<void> {
   const locale = Object.hasOwn(localeMessages, host.locale) ? (host.locale as UiLocale) : defaultUiLocale;
   // `lang` selects the right CJK glyph variants and the screen reader's voice.
   document.documentElement.lang = locale;
-  const [{ renderRoot }, messages] = await Promise.all([screens, localeMessages[locale]()]);
+  const [{ renderRoot }, messages] = await Promise.all([screens, localeMessages[locale]()]).catch(loadAgain);
   // Fetched again, because nothing has listened to the host's events, such as a sign-in, while the screens loaded.
   renderRoot(container, await fetchHostInfo(), { locale, messages, timeZone: systemTimeZone() });
 }

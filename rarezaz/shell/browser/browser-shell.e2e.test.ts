@@ -552,6 +552,39 @@ test('a dev server replaces the host origin in every check', async () => {
   server.close();
 });
 
+test.each([
+  ['a script', '<script src="/held.js"></script>'],
+  ["a module's import", '<script type="module" src="/module.js"></script>'],
+])('a page loads again whose load was stopped at %s', async (_, script) => {
+  const asked = Promise.withResolvers<void>();
+  let requests = 0;
+  const server = createServer(({ url }, response) => {
+    response.setHeader('content-type', url === '/' ? 'text/html' : 'text/javascript');
+    if (url !== '/held.js') {
+      response.end(url === '/' ? `<!doctype html><title></title>${script}` : 'import "/held.js"');
+    } else if (++requests === 1) {
+      asked.resolve();
+    } else {
+      response.end('document.title = "Loaded"');
+    }
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const pages = { server: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  const { shell, close } = headlessShell({}, { pages });
+  try {
+    await shell.whenReady();
+    const window = shell.createWindow({ title: 'Stopped', width: 400, height: 300 });
+    await asked.promise;
+    // As Escape does before the page gets any keys.
+    await (await window.session).send('Page.stopLoading');
+    await expect.poll(() => window.title).toBe('Loaded');
+  } finally {
+    await close();
+    server.closeAllConnections();
+    server.close();
+  }
+});
+
 test('startup fails with the reason why the browser does not run', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-browser-'));
   const browser = join(folder, 'browser');

@@ -89,6 +89,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** The URL that the page was last allowed to load. */
   address = '';
   calls: PageCalls | undefined;
+  /** The `documentId` of the last document that has loaded completely. */
+  loadedDocument = '';
 
   readonly #closing = new AbortController();
   readonly #commands = new TaskQueue();
@@ -109,6 +111,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     super();
     this.options = options;
     this.#host = host;
+    this.on('loaded', () => {
+      this.loadedDocument = this.page.documentId;
+    });
     this.title = options.title;
     const { x: left = 0, y: top = 0, width, height } = options;
     this.#bounds = { left, top, width, height, windowState: 'normal' };

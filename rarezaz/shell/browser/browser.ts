@@ -369,6 +369,11 @@ export class Browser implements WindowHost {
       // Ignore load events of iframes.
       if (session && this.#pages.has(session.targetId)) window?.emit('loaded');
     },
+    'Page.frameStoppedLoading': ({ frameId }) => {
+      const { session, window } = this.#pages.get(frameId) ?? {};
+      // Escape can stop a load before the guard gets any keys, and the window would stay blank.
+      if (window && window.page.documentId !== window.loadedDocument) void session?.trySend('Page.reload');
+    },
     'Page.windowOpen': ({ url, userGesture }, sessionId) => {
       if (userGesture && /^https?:/.test(url)) this.#sessions.get(sessionId)?.window?.reportLink(url);
     },

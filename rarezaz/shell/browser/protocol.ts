@@ -74,5 +74,6 @@ export interface ProtocolEvents {
   };
   'Runtime.bindingCalled': { readonly name: string; readonly payload: string; readonly executionContextId: number };
   'Page.loadEventFired': object;
+  'Page.frameStoppedLoading': { readonly frameId: string };
   'Page.windowOpen': { readonly url: string; readonly userGesture: boolean };
 }
