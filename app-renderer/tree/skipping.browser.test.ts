@@ -177,7 +177,7 @@ test('failed data leaves the page as written, and says why only in place of "No 
   await expect.poll(texts).toEqual(['last', 'No result']);
   // The query's params aren't filled in yet.
   await expect.poll(() => errors.allInnerTexts()).toEqual(["This couldn't be loaded: offline Retry"]);
-  expect(await stage.page.getByText('No data', { exact: true }).count()).toBe(1);
+  await stage.page.getByText('No data', { exact: true }).waitFor();
 
   await stage.page.getByRole('textbox').fill('a');
   await expect.poll(() => errors.count()).toBe(2);
