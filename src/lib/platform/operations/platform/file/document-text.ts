@@ -1,11 +1,14 @@
 // Extracts text from uploaded documents, without AI.
 import { ExpectedError } from '#infra/errors.ts';
+import { decodeText } from '../rarezaz/decode-text.ts';
 import { readArchiveEntry } from './archive.ts';
 
 export interface DocumentFile {
   readonly bytes: Uint8Array;
   readonly name: string;
   readonly mimeType: string | null;
+  /** The system's language. */
+  readonly language?: string | undefined;
 }
 
 export interface DocumentText {
@@ -130,13 +133,13 @@ export function decodeXmlEntities(text: string): string {
 const PROBE = 4096;
 const MAX_UNREADABLE_FRACTION = 0.05;
 
-async function readPlainText({ bytes, name }: DocumentFile) {
+async function readPlainText({ bytes, name, language }: DocumentFile) {
   if (bytes.subarray(0, PROBE).includes(0)) throw unsupported(name, 'looks like a binary file, not text.');
-  const text = new TextDecoder().decode(bytes);
-  const start = text.slice(0, PROBE);
+  // A character takes up to four bytes.
+  const start = new TextDecoder().decode(bytes.subarray(0, 4 * PROBE)).slice(0, PROBE);
   const unreadable = start.split('\ufffd').length - 1;
   if (unreadable > start.length * MAX_UNREADABLE_FRACTION) {
     throw unsupported(name, 'is not valid UTF-8 text (binary or unsupported encoding).');
   }
-  return { text };
+  return { text: decodeText(bytes, { language }) };
 }

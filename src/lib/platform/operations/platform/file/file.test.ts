@@ -155,6 +155,8 @@ test.each([
   ['ja-JP', '93fa967b8740', '日本①'],
   ['zh-CN', 'd6d0cec4', '中文'],
   ['de-DE', '4772f6df652080', 'Größe €'],
+  ['zh-TW', 'a4a4a4e5', '中文'],
+  ['ru-RU', 'cceef1eae2e0', 'Москва'],
   ['ja-JP', 'fffee5652c67', '日本'],
   ['en-US', 'feff65e5672c', '日本'],
 ])('on a %s system, the CSV bytes %s read as %s', async (language, hex, header) => {
@@ -176,6 +178,7 @@ test.each<[string, string | null, string | Uint8Array, object]>([
   ['发票.pdf', null, pdf('BT /F 9 Tf <4e2d6587> Tj ET', songti), { text: '中文' }],
   ['a.docx', null, docx('<w:p>Hi</w:p>'), { text: 'Hi', meta: { format: 'docx', pages: null } }],
   ['notes', null, 'é', { text: 'é', totalChars: 1, truncated: false, meta: { format: 'text', mimeType: null } }],
+  ['old.txt', null, Buffer.from('In Köln regnet es heute', 'latin1'), { text: 'In Köln regnet es heute' }],
   ['empty.txt', null, '', { text: '', totalChars: 0 }],
   ['late.txt', null, `${'x'.repeat(4096)}\0`, { totalChars: 4097 }],
 ])('the text of %s (%s) is read', async (name, type, content, result) => {

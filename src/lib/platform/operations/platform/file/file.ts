@@ -4,7 +4,6 @@ import { ExpectedError } from '#infra/errors.ts';
 import { loadFileBytes } from '#modules/apps/files/store.ts';
 import { defineOperation } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
-import { getRarezazHost } from '../rarezaz/rarezaz-host.ts';
 import { withWholeFile } from '../whole-file.ts';
 
 const EXTRACT_DEFAULT_MAX_CHARS = 20_000;
@@ -33,9 +32,8 @@ export const fileParseExcel = defineOperation({
     totalRows: Position,
     warnings: z.array(z.string()),
   }),
-  handler: ({ fileId, ...options }, { tenantId, appId, ...context }) =>
+  handler: ({ fileId, ...options }, { tenantId, appId, language }) =>
     withWholeFile(appId, async () => {
-      const language = context.language ?? getRarezazHost()?.systemLanguage() ?? 'en';
       const file = await loadFileBytes({ tenantId, appId, fileId });
       const { readSpreadsheet } = await import('./spreadsheet.ts');
       return readSpreadsheet(file, { ...options, language });
@@ -61,7 +59,7 @@ export const fileExtractText = defineOperation({
       pages: z.int().positive().nullable(),
     }),
   }),
-  handler: ({ fileId, maxChars, offset }, { tenantId, appId }) =>
+  handler: ({ fileId, maxChars, offset }, { tenantId, appId, language }) =>
     withWholeFile(appId, async () => {
       const file = await loadFileBytes({ tenantId, appId, fileId }).catch(() => {
         throw new ExpectedError('The referenced file was not found.', 'file_not_found');
@@ -72,7 +70,7 @@ export const fileExtractText = defineOperation({
         throw new ExpectedError(`'${name}' is too large to parse (max ${megabytes} MB).`, 'file_too_large');
       }
       const { readDocumentText } = await import('./document-text.ts');
-      const { text: whole, format, pages } = await readDocumentText(file);
+      const { text: whole, format, pages } = await readDocumentText({ ...file, language });
       const text = whole.slice(offset, offset + maxChars);
       const truncated = offset + text.length < whole.length;
       return { text, totalChars: whole.length, truncated, meta: { name, mimeType, format, pages } };

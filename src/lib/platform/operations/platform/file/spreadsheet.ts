@@ -1,7 +1,7 @@
 // Parses spreadsheets into headers and one record per row.
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
+import { decodeText } from '../rarezaz/decode-text.ts';
 import { inflateWorkbook } from './archive.ts';
-import { decodeText } from './decode-text.ts';
 
 export interface SpreadsheetOptions {
   /** Name or index. */
@@ -10,7 +10,7 @@ export interface SpreadsheetOptions {
   readonly trimHeaders: boolean;
   readonly coerceDates: boolean;
   /** The system's language, which decides the encoding of a CSV file that isn't Unicode. */
-  readonly language: string;
+  readonly language: string | undefined;
 }
 
 export interface Spreadsheet {
@@ -62,7 +62,7 @@ async function readCsv(
   if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
   // Imported lazily to keep it off the startup path.
   const { default: csv } = await import('papaparse');
-  const { data } = csv.parse<string[]>(decodeText(bytes, language), { skipEmptyLines: true });
+  const { data } = csv.parse<string[]>(decodeText(bytes, { language }), { skipEmptyLines: true });
   return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
 }
 

@@ -160,6 +160,17 @@ test.each([
   expect(await call({ url: at('api.example.org'), ...params })).toMatchObject(result);
 });
 
+test.each([
+  ['text/html; charset=iso-8859-2', 'b3f364bc', 'łódź'],
+  ['application/json;Charset="ISO-8859-1"', '224dfc6c6c657222', 'Müller'],
+  ['text/plain; charset=utf-8', 'feff65e5', '日'],
+  ['text/plain; charset=odd', '4772f6df65', 'Größe'],
+  ['text/plain', '4772c3b6c39f65', 'Größe'],
+])('a reply of type %s with the bytes %s is read as %s', async (type, hex, body) => {
+  answer = (_, response) => response.writeHead(200, { 'content-type': type }).end(Buffer.from(hex, 'hex'));
+  expect(await call({ url: at('api.example.org') })).toMatchObject({ body });
+});
+
 test('JSON integers that a number would round are strings', async () => {
   const json = '{"ids":[9007199254740991,9007199254740993,-10000000000000000000],"n":1e300,"x":0.1234567890123456789}';
   answer = (_, response) => response.writeHead(200, { 'content-type': 'application/json' }).end(json);

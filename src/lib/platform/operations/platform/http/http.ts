@@ -3,10 +3,11 @@
 import { lookup } from 'node:dns';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
-import { readLimitedText } from '#infra/limited-body.ts';
+import { readLimitedBytes } from '#infra/limited-body.ts';
 import { netFetch } from '#infra/net-fetch.ts';
 import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
 import { defineOperation } from '#platform/operations/operation.ts';
+import { decodeText } from '../rarezaz/decode-text.ts';
 import { EMPTY_BODY, parseResponseBody } from './http-body.ts';
 import { applySecretHeaders, buildHeaders } from './http-headers.ts';
 import { assertAllowedUrl, assertNetworkAllows, guardedLookup, RequestRefused } from './http-hosts.ts';
@@ -150,7 +151,9 @@ async function readResponse(
     response.body?.cancel().catch(() => undefined);
     return { ok: isSuccess, ...common, ...EMPTY_BODY, error: httpError, truncated: false };
   }
-  const { text, truncated } = await readLimitedText(response.body, maxBytes);
+  const { bytes, truncated } = await readLimitedBytes(response.body, maxBytes);
+  const charset = /;\s*charset\s*=\s*["']?([^\s"';]+)/i.exec(contentType ?? '')?.[1];
+  const text = decodeText(bytes, { charset, truncated });
   const parsed = parseResponseBody(text, contentType, responseType);
   const { parseError } = parsed;
   return { ok: isSuccess && parseError === null, ...common, ...parsed, error: parseError ?? httpError, truncated };

@@ -2,6 +2,7 @@
 import { type Dirent, realpathSync } from 'node:fs';
 import { appendFile, mkdir, open, opendir, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
+import { decodeText } from './decode-text.ts';
 import { normalizeFsPath, pickedCovers } from './rarezaz-fs-scope.ts';
 import type {
   DirEntry,
@@ -49,8 +50,10 @@ export class DeviceFiles implements FileMethods {
       if (bytesRead === 0) break;
       count += bytesRead;
     }
-    const content = bytes.toString(encoding, 0, count);
-    return { content, size: stats.size, truncated: stats.size > count };
+    const read = bytes.subarray(0, count);
+    const truncated = stats.size > count;
+    const content = encoding === 'utf8' ? decodeText(read, { truncated, keepsMark: true }) : read.toString(encoding);
+    return { content, size: stats.size, truncated };
   }
 
   /** Takes the first entries in directory order, then sorts those. */

@@ -135,6 +135,7 @@ test('files are read and written within the declared scopes', async () => {
     truncated: true,
     encoding: 'utf8',
   });
+  expect(await call('fs.read', { path, maxBytes: 3 })).toMatchObject({ content: 'gr\ufffd' });
   expect(await call('fs.read', { path, encoding: 'base64' })).toMatchObject({
     content: Buffer.from('grüße').toString('base64'),
     truncated: false,
@@ -156,6 +157,18 @@ test('files are read and written within the declared scopes', async () => {
   await expect(call('fs.write', { path: outside('x'), content: '' })).rejects.toEqual(
     refusal('rarezaz_path_out_of_scope', "outside the app's declared fs.write scopes (picked, documents)"),
   );
+});
+
+test.each([
+  ['efbbbf4772c3b6c39f65', '\ufeffGröße'],
+  ['4772f6df65', 'Größe'],
+  ['fffe4700f600', '\ufeffGö'],
+])('a file with the bytes %s is read without loss, and saved as UTF-8', async (hex, content) => {
+  const path = inDocuments('old.txt');
+  writeFileSync(path, Buffer.from(hex, 'hex'));
+  expect(await call('fs.read', { path })).toMatchObject({ content });
+  await call('fs.write', { path, content });
+  expect(readFileSync(path, 'utf8')).toBe(content);
 });
 
 test('a symlink cannot escape a scope, even a dangling one', async () => {
