@@ -1,12 +1,5 @@
-import { execFile, spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
-import { expect, onTestFinished, test } from 'vitest';
-
-const OWN_MOUNTS = ['--map-root-user', '--mount'];
-const canMount = process.env.CI === 'true' || spawnSync('unshare', [...OWN_MOUNTS, 'true']).status === 0;
+import { expect, test } from 'vitest';
+import { canMount, runOnSmallDisk } from '#test/support/small-disk.ts';
 
 const program = `
   const { openServices } = await import('#rarezaz/main/startup/open-services.ts');
@@ -59,12 +52,7 @@ const program = `
 `;
 
 test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsaved work and removes apps', async () => {
-  const disk = mkdtempSync(join(tmpdir(), 'kivo-full-disk-'));
-  onTestFinished(() => rmSync(disk, { recursive: true }));
-  const onSmallDisk = ['sh', '-c', 'mount -t tmpfs -o size=16m tmpfs "$0" && TMPDIR="$0" "$@"', disk];
-  const node = [process.execPath, '--input-type=module', '-e', program];
-  const output = await promisify(execFile)('unshare', [...OWN_MOUNTS, ...onSmallDisk, ...node]);
-  expect(output).toEqual({
+  expect(await runOnSmallDisk(16, program)).toEqual({
     stdout: 'disk_full true\nENOSPC\n2000000\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n',
     stderr: '',
   });

@@ -1,4 +1,4 @@
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /**
@@ -16,8 +16,22 @@ export async function writeFileAtomically(
   const folder = dirname(path);
   const firstCreated = await mkdir(folder, { recursive: true, mode: 0o700 });
   await mkdir(dirname(tempPath), { recursive: true, mode: 0o700 });
+  await renameWhenWritten(await open(tempPath, 'w', 0o600), content, tempPath, path);
+  const top = firstCreated ? dirname(firstCreated) : folder;
+  for (let entry = folder; ; entry = dirname(entry)) {
+    await syncFolder(entry);
+    if (entry.length <= top.length) break;
+  }
+}
+
+/** Writes the open temporary file and moves it to `path`. Removes it if that fails. */
+export async function renameWhenWritten(
+  file: FileHandle,
+  content: Uint8Array | string,
+  tempPath: string,
+  path: string,
+): Promise<void> {
   try {
-    const file = await open(tempPath, 'w', 0o600);
     try {
       await file.writeFile(content);
       await file.sync();
@@ -28,11 +42,6 @@ export async function writeFileAtomically(
   } catch (error) {
     await rm(tempPath, { force: true });
     throw error;
-  }
-  const top = firstCreated ? dirname(firstCreated) : folder;
-  for (let entry = folder; ; entry = dirname(entry)) {
-    await syncFolder(entry);
-    if (entry.length <= top.length) break;
   }
 }
 

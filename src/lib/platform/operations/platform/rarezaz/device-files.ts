@@ -1,6 +1,6 @@
 // The part of `RarezazHost` that only needs the file system: file access and path grants.
 import { type Dirent, realpathSync } from 'node:fs';
-import { appendFile, mkdir, open, opendir, stat, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, open, opendir, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { decodeText } from './decode-text.ts';
 import { normalizeFsPath, pickedCovers } from './rarezaz-fs-scope.ts';
@@ -13,6 +13,7 @@ import type {
   ReadFileOptions,
   WriteFileOptions,
 } from './rarezaz-host.ts';
+import { replaceFile } from './replace-file.ts';
 
 type FileMethods = Pick<RarezazHost, 'isPicked' | 'grant' | 'revokeAll' | 'readFile' | 'listDir' | 'writeFile'>;
 
@@ -74,7 +75,7 @@ export class DeviceFiles implements FileMethods {
   async writeFile(path: string, content: string, options: WriteFileOptions): Promise<{ bytesWritten: number }> {
     const bytes = Buffer.from(content, options.encoding);
     if (options.createDirs) await mkdir(dirname(path), { recursive: true });
-    await (options.append ? appendFile : writeFile)(path, bytes);
+    await (options.append ? appendFile : replaceFile)(path, bytes);
     return { bytesWritten: bytes.length };
   }
 }

@@ -3,19 +3,23 @@ import {
   chmodSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
 import { type OperationContext, runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import { canMount, runOnSmallDisk } from '#test/support/small-disk.ts';
 import { DeviceFiles } from './device-files.ts';
 import { type DeviceNotification, installRarezazHost, type PickRequest, type RarezazHost } from './rarezaz-host.ts';
 
@@ -169,6 +173,43 @@ test.each([
   expect(await call('fs.read', { path })).toMatchObject({ content });
   await call('fs.write', { path, content });
   expect(readFileSync(path, 'utf8')).toBe(content);
+});
+
+test('of several writes the last one counts, and nobody sees half a file', async () => {
+  const path = inDocuments('note.txt');
+  const link = inDocuments('link.txt');
+  symlinkSync(path, link);
+  chmodSync(path, 0o640);
+  const lengths = [10_000_000, 1_000_000, 100_000];
+  let isWriting = true;
+  const writes = Promise.all(lengths.map(length => call('fs.write', { path: link, content: 'x'.repeat(length) })));
+  writes.finally(() => {
+    isWriting = false;
+  });
+  const seen = new Set<number>();
+  while (isWriting) seen.add(await setImmediate(path).then(path => statSync(path).size));
+  await writes;
+  expect([7, ...lengths]).toEqual(expect.arrayContaining([...seen]));
+  expect(statSync(path)).toMatchObject({ size: 100_000, mode: 0o100640 });
+  expect(readdirSync(inDocuments()).sort()).toEqual(['link.txt', 'note.txt', 'work']);
+});
+
+const onSmallDisk = `
+  const { replaceFile } = await import('#platform/operations/platform/rarezaz/replace-file.ts');
+  const folder = os.tmpdir();
+  const document = path.join(folder, 'document');
+  fs.writeFileSync(document, 'old');
+  await replaceFile(document, Buffer.alloc(2_000_000)).catch(error => console.log(error.code));
+  console.log(fs.readFileSync(document, 'utf8'), fs.readdirSync(folder).join());
+  const mount = (...args) => child_process.execFileSync('mount', args);
+  mount('--bind', document, document);
+  mount('-o', 'remount,bind,ro', folder);
+  await replaceFile(document, Buffer.from('new'));
+  console.log(fs.readFileSync(document, 'utf8'));
+`;
+
+test.skipIf(!canMount)('a full disk keeps the old file, and a read-only folder takes a new one in place', async () => {
+  expect(await runOnSmallDisk(1, onSmallDisk)).toEqual({ stdout: 'ENOSPC\nold document\nnew\n', stderr: '' });
 });
 
 test('a symlink cannot escape a scope, even a dangling one', async () => {

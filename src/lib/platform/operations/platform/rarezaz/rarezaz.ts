@@ -2,6 +2,7 @@
 // against its declared scopes.
 import { join, sep } from 'node:path';
 import { z } from 'zod';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import {
@@ -173,6 +174,9 @@ export const rarezazFsList = defineOperation({
   },
 });
 
+/** By path. The last call decides what the file holds. */
+const writes = new KeyedQueue();
+
 export const rarezazFsWrite = defineOperation({
   description:
     'Kivo Rarezaz only: write a file on the user\'s machine. `path` must be absolute and inside a scope that the app declares in meta.rarezaz.permissions.fs.write; with "picked" that is a path from a save dialog, or one in a folder that the user picked or dropped. Replaces the file unless append is true. createDirs makes missing parent folders. encoding "base64" writes bytes. Returns {path, bytesWritten}.',
@@ -184,11 +188,13 @@ export const rarezazFsWrite = defineOperation({
     createDirs: z.boolean().optional(),
   }),
   outputSchema: z.object({ path: z.string(), bytesWritten: Size }),
-  async handler({ path: rawPath, content, encoding = 'utf8', append = false, createDirs = false }, context) {
-    const gate = await requireRarezaz('platform.rarezaz.fs.write', context);
-    const path = await fsGate(gate, context, 'write', rawPath);
-    return { path, ...(await gate.host.writeFile(path, content, { encoding, append, createDirs })) };
-  },
+  handler: ({ path: rawPath, content, encoding = 'utf8', append = false, createDirs = false }, context) =>
+    // From the start, because the checks of two calls can end in another order.
+    writes.run(rawPath, async () => {
+      const gate = await requireRarezaz('platform.rarezaz.fs.write', context);
+      const path = await fsGate(gate, context, 'write', rawPath);
+      return { path, ...(await gate.host.writeFile(path, content, { encoding, append, createDirs })) };
+    }),
 });
 
 export const rarezazPick = defineOperation({
