@@ -142,7 +142,9 @@ function RunningApp(props: AppRunnerProps): ReactNode {
       >
         <AppLocaleContext value={props.appLocale ?? ownLocale}>
           <RarezazTargetContext value={isDesktopApp ? (rarezazBridge ?? NO_BRIDGE) : null}>
-            {isDesktopApp && rarezazBridge && <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} />}
+            {isDesktopApp && rarezazBridge && (
+              <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} sessionMode={spec.session?.mode} />
+            )}
             <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
               <DialogHost>
                 {props.versionBanner}

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import { pickLocalized } from '#i18n/localized.ts';
-import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
+import { type AppRarezaz, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
@@ -13,10 +13,11 @@ import { buildRarezazModel } from './rarezaz-model.ts';
 interface RarezazBridgeSyncProps {
   readonly bridge: RarezazBridge;
   readonly rarezaz: AppRarezaz | undefined;
+  readonly sessionMode: string | undefined;
 }
 
 /** Keeps the host's menus, tray, shortcuts and badge in sync with the app, and runs the commands chosen there. */
-export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): null {
+export function RarezazBridgeSync({ bridge, rarezaz, sessionMode }: RarezazBridgeSyncProps): null {
   const evalCtx = useEvalContext();
   const { locale, defaultLocale } = useAppLocale();
   const dispatch = useActionDispatch(evalCtx);
@@ -34,7 +35,8 @@ export function RarezazBridgeSync({ bridge, rarezaz }: RarezazBridgeSyncProps): 
   const opensPage = (actions: ActionList) => actions.some(each => each.type === 'navigate' && pages.includes(each.to));
   const showsWindow = [...commands].flatMap(([id, actions]) => (opensPage(actions) ? id : []));
   // The model is rebuilt on every session change, so compare its JSON to publish only real changes.
-  const text = JSON.stringify({ ...model, ...(showsWindow.length > 0 && { showsWindow }) });
+  const sessions = resolveSessionsMode(rarezaz, sessionMode);
+  const text = JSON.stringify({ ...model, sessions, ...(showsWindow.length > 0 && { showsWindow }) });
   useEffect(() => {
     bridge.publish(JSON.parse(text));
   }, [bridge, text]);

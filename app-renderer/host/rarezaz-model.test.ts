@@ -85,7 +85,6 @@ test.each([
 test('shortcuts, window and settings are passed on', () => {
   const settings = {
     window: { titleBar: 'inset' as const },
-    sessions: 'documents' as const,
     singleInstance: false,
     launchAtLogin: false,
   };

@@ -27,7 +27,7 @@ export function buildRarezazModel(
 ): { model: RarezazIntegrationModel; commands: CommandMap } {
   const commands: CommandMap = new Map();
   if (!declared) return { model: { shortcuts: [], dockBadge: '' }, commands };
-  const { window, menuBar, tray, shortcuts = [], dockBadge, sessions, singleInstance, launchAtLogin } = declared;
+  const { window, menuBar, tray, shortcuts = [], dockBadge, singleInstance, launchAtLogin } = declared;
   const model: RarezazIntegrationModel = {
     ...(window && { window }),
     ...(menuBar && {
@@ -43,7 +43,6 @@ export function buildRarezazModel(
       return { id, accelerator, scope };
     }),
     dockBadge: badgeText(dockBadge, readers),
-    ...(sessions && { sessions }),
     ...(singleInstance !== undefined && { singleInstance }),
     ...(launchAtLogin !== undefined && { launchAtLogin }),
   };

@@ -15,6 +15,7 @@ export interface RarezazIntegrationModel {
   }[];
   /** The count as a decimal string; empty for no badge. */
   readonly dockBadge: string;
+  /** How the document that the page runs presents its sessions. */
   readonly sessions?: RarezazSessionMode | undefined;
   readonly singleInstance?: boolean | undefined;
   readonly launchAtLogin?: boolean | undefined;

@@ -164,7 +164,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
     try {
       if (isNew) await this.#addRow(app.appId, changes);
       await this.#applyCollections(app, changes.spec);
-      await atomicWrite(handle => [handle.update(apps).set(changes).where(row), ...assets.statements(handle)]);
+      await atomicWrite(handle => [
+        ...(isNew ? [] : [handle.update(apps).set(changes).where(row)]),
+        ...assets.statements(handle),
+      ]);
     } catch (error) {
       await assets.discard();
       await warnOnFailure('[install] the collections were not restored:', async () => {
