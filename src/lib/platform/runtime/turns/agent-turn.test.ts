@@ -61,6 +61,20 @@ test('a turn updates one message, its activity and its progress notes', async ()
   expect(store.getState().agentProgress).toMatchObject([{ agentName: 'main', status: 'Counting' }]);
 });
 
+test('a turn that fails after a tool call shows why, below the call', async () => {
+  const store = createRuntimeStore();
+  const events: AgentStreamEvent[] = [
+    { type: 'assistant-text', text: 'I look.' },
+    { type: 'tool-use', name: 'search' },
+    { type: 'error', message: 'No credits left' },
+  ];
+  // The connection stays open.
+  await invoke(store, { invokeAgent: () => new FedStream<AgentStreamItem>().push(...numbered(events)) });
+  expect(replies(store)).toMatchObject([
+    { status: 'error', blocks: [{ text: 'I look.' }, { name: 'search' }, { text: 'Error: No credits left' }] },
+  ]);
+});
+
 /** Fails after yielding the items. */
 async function* broken(...items: AgentStreamItem[]): AsyncGenerator<AgentStreamItem> {
   yield* items;

@@ -232,14 +232,15 @@ describe('the automatic resend', () => {
 
 describe('a lost connection', () => {
   const round = (start: number, seq: number) =>
-    [500, 1500, 3000, 5000, 7000, 9000].map(at => `${start + at} subscribe ${seq}`);
+    [500, 1500, 3000, 5000, 7000, 9000].flatMap(at => ['turnState', `subscribe ${seq}`].map(c => `${start + at} ${c}`));
   const emptyRound = (): Script[] => Array(6).fill([]);
+  const unreachable = Array(6).fill(offline);
 
   test('resubscribes from the last event with backoff, then takes the finished turn from the history', async () => {
     const { chat, calls, reply, outcomes } = openChat({
       invoke: [[text('A', 7)]],
       subscribe: [[offline]],
-      turnState: [history('Build', false)],
+      turnState: [...unreachable, history('Build', false)],
     });
     chat.send('Build');
     await runToEnd();
@@ -250,12 +251,16 @@ describe('a lost connection', () => {
   test('keeps following a turn that is still live instead of sending the prompt again', async () => {
     const { chat, calls, reply, outcomes } = openChat({
       invoke: [[text('A', 7)]],
-      subscribe: [...emptyRound(), [text('AB', 8)], [text('ABC', 9), { type: 'result' }, done]],
-      turnState: [history('Build', true)],
+      subscribe: [...emptyRound(), [text('AB', 8)], [text('ABC', 9), { type: 'result' }, done, 'hang']],
+      turnState: [...unreachable, ...Array(3).fill(history('Build', true))],
     });
     chat.send('Build');
     await runToEnd();
-    expect(calls.slice(7)).toEqual(['9000 turnState', '9500 subscribe 7', '10500 subscribe 8']);
+    expect(calls.slice(13)).toEqual([
+      '9000 turnState',
+      ...['9500 turnState', '9500 subscribe 7'],
+      ...['10500 turnState', '10500 subscribe 8'],
+    ]);
     expect([outcomes(), reply()]).toMatchObject([['success'], { status: 'done', blocks: said('ABC') }]);
   });
 
@@ -267,12 +272,12 @@ describe('a lost connection', () => {
     });
     chat.send('Build');
     await runToEnd();
-    expect(calls).toEqual(['0 invoke Build', '0 turnState', '500 subscribe -1']);
+    expect(calls).toEqual(['0 invoke Build', '0 turnState', '500 turnState', '500 subscribe -1']);
     expect(reply()).toMatchObject({ blocks: said('A', 'B') });
   });
 
   test.each([
-    ['is still running', history('Build', true), ['19500 subscribe 7'], 'success'],
+    ['is still running', history('Build', true), ['19500 turnState', '19500 subscribe 7'], 'success'],
     ['has finished', history('Build', false), [], 'reconciled'],
     ['is unknown to the service', history('Earlier', true), ['19000 invoke Build'], 'success'],
   ])('asks again before the resend: the turn %s', async (_, state, laterCalls, outcome) => {
@@ -280,13 +285,13 @@ describe('a lost connection', () => {
     const { chat, calls, reply, outcomes } = openChat({
       invoke: [[text('A', 7)], ending],
       subscribe: [...emptyRound(), ending],
-      turnState: [offline, state],
+      turnState: [...unreachable, offline, state],
     });
     chat.send('Build');
     await advance(9000);
     expect(reply()).toMatchObject({ status: 'error', errorMessage: 'chat.connectionLost' });
     await runToEnd();
-    expect([calls.slice(8), outcomes()]).toEqual([
+    expect([calls.slice(14), outcomes()]).toEqual([
       ['19000 turnState', ...laterCalls],
       ['error_network', outcome],
     ]);
@@ -318,7 +323,7 @@ describe('a lost connection', () => {
     ['fails', offline, 'error_network'],
     ['is refused', new TransportError('Signed out', { status: 401 }), 'error_blocked'],
   ])("doesn't resend while asking for the turn %s, and resumes it later", async (_, failure, outcome) => {
-    const turnState: Service['turnState'] = [failure, failure];
+    const turnState: Service['turnState'] = Array(8).fill(failure);
     const subscribe = [...emptyRound(), [offline], [done]];
     const { chat, calls, invoke, reply, outcomes } = openChat({ invoke: [whole, whole], subscribe, turnState });
     chat.send('Build');
@@ -357,7 +362,46 @@ describe('a lost connection', () => {
     network.onLine = true;
     window.dispatchEvent(new Event('online'));
     await advance(9000);
-    expect(calls).toEqual(['0 invoke Build', '500 subscribe 7', ...round(100_000, 7), '109000 turnState']);
+    expect(calls).toEqual([
+      ...['0 invoke Build', '500 turnState', '500 subscribe 7'],
+      ...round(100_000, 7),
+      '109000 turnState',
+    ]);
+  });
+
+  test('keeps the half reply of a turn that the service has lost, and sends its prompt again', async () => {
+    const lost = { live: false, messages: history('Build', true).messages };
+    const { chat, calls, reply } = openChat({ invoke: [[text('Half', 7)], [done]], turnState: [lost, lost] });
+    chat.send('Build');
+    await advance(500);
+    expect(reply()).toMatchObject({ status: 'error', errorMessage: 'chat.connectionLost', blocks: said('Half') });
+    await runToEnd();
+    expect(calls.slice(1)).toEqual(['500 turnState', '10500 turnState', '10500 invoke Build']);
+    expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
+  });
+
+  test("doesn't take the reply that failed for that of a retry which never arrived", async () => {
+    const script = [text('Half', 7), { type: 'error', message: 'Overloaded' }];
+    const { chat, reply } = openChat({ invoke: [script, [offline]], turnState: [history('Build', false)] });
+    chat.send('Build');
+    await runToEnd();
+    expect(reply()).toMatchObject({ status: 'error', errorMessage: 'fetch failed', blocks: said('Half') });
+  });
+
+  test("shows another device's turn as a message of its own", async () => {
+    const next = { live: true, messages: [...history('Build', false).messages, ...history('Next', true).messages] };
+    const { chat, calls } = openChat({
+      invoke: [[text('Half', 7)]],
+      subscribe: [[text('Its reply', 0), done]],
+      turnState: [next],
+    });
+    chat.send('Build');
+    await runToEnd();
+    expect(calls.slice(1)).toEqual(['500 turnState', '500 subscribe -1']);
+    expect(chat.getState().items).toMatchObject([
+      ...[{ text: 'Build' }, { blocks: said('Stored') }],
+      ...[{ text: 'Next' }, { blocks: said('Its reply'), status: 'done' }],
+    ]);
   });
 });
 
@@ -389,6 +433,22 @@ describe('a turn that was running when the chat opened', () => {
     });
     expect([outcomes(), invoke.mock.calls]).toEqual([[outcome], []]);
   });
+});
+
+test('a turn that the service loses after the chat was opened can be retried', async () => {
+  const { messages } = history('Build', true);
+  const lost = { live: false, messages };
+  const { chat, invoke, reply } = openChat(
+    { subscribe: [[text('Half', 0)]], turnState: [lost, lost], invoke: [[done]] },
+    { liveTurnActive: true, initialMessages: messages },
+  );
+  await runToEnd();
+  expect(reply()).toMatchObject({ status: 'error', errorMessage: 'turnNotify.errorTitle', blocks: said('Half') });
+  expect(invoke).not.toHaveBeenCalled();
+  chat.retryMessage(reply()?.id ?? '');
+  await runToEnd();
+  expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
+  expect(invoke).toHaveBeenCalledOnce();
 });
 
 test('the history reads older messages without blocks, and skips what it does not understand', () => {

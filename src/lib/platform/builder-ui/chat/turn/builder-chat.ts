@@ -178,15 +178,23 @@ export class BuilderChat {
   }
 
   async #attach(): Promise<void> {
+    const { items } = this.getState();
+    const last = items.at(-1);
+    const prompt = last?.role === 'user' ? last : undefined;
     const placeholder = streamingItem(this.#env.newClientId());
-    this.#store.set({ items: [...this.getState().items, placeholder] });
+    this.#store.set({ items: [...items, placeholder] });
     await this.#runTurn(
       placeholder,
-      runner => runner.attach(),
-      (ending, { message, gotContent }) =>
-        gotContent && ending.kind !== 'lost'
-          ? this.#replace(this.#finalMessage(message, ending))
-          : this.getState().items.filter(({ id }) => id !== placeholder.id),
+      runner => runner.attach(prompt?.text),
+      (ending, { message, gotContent }) => {
+        // Without its prompt, a lost turn can't be retried.
+        if (ending.kind === 'lost' ? !prompt : !gotContent) {
+          return this.getState().items.filter(({ id }) => id !== placeholder.id);
+        }
+        // It isn't retried automatically, which the usual text would promise.
+        const failure = { message: this.#options().translate('turnNotify.errorTitle') };
+        return this.#replace(this.#finalMessage(message, ending.kind === 'lost' ? { ...ending, failure } : ending));
+      },
     );
   }
 
@@ -224,6 +232,7 @@ export class BuilderChat {
     if (!this.#isClosed) {
       void this.#refreshTokenStats(usage && usageToStats(usage));
       this.#options().onTurnEnd?.({ outcome, usage, durationMs: this.#env.now() - startedAt });
+      if (ending.kind === 'reconciled' && ending.isNextLive) void this.#attach();
     }
     return outcome;
   }

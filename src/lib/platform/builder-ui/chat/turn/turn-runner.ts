@@ -27,16 +27,24 @@ export type TurnEnding =
   | { readonly kind: 'cancelled' }
   /** The service answered the start of the turn, or a retry, with an HTTP error. */
   | { readonly kind: 'refused'; readonly failure: Failure }
-  /** The stream was lost, but the service has finished the turn. `items` is its whole history. */
-  | { readonly kind: 'reconciled'; readonly items: readonly BuilderChatItem[] }
-  /** The service is unreachable or doesn't know the turn. `failure` is set if starting or retrying it threw. */
+  | Reconciled
+  /** The service is unreachable or has lost the turn. `failure` is set if starting or retrying it threw. */
   | { readonly kind: 'lost'; readonly lastSeq: number; readonly failure?: Failure };
 
-/** What the service knows of a turn. "absent": it never got the prompt. */
+/** The stream was lost, but the service has finished the turn. */
+interface Reconciled {
+  readonly kind: 'reconciled';
+  /** The whole history. */
+  readonly items: readonly BuilderChatItem[];
+  /** Another device has started a turn since. */
+  readonly isNextLive: boolean;
+}
+
+/** What the service knows of a turn. "absent": it never got the prompt, or has lost the turn, as after a restart. */
 type TurnStatus =
   | { readonly kind: 'live' | 'absent' }
   | { readonly kind: 'cancelled' }
-  | { readonly kind: 'reconciled'; readonly items: readonly BuilderChatItem[] }
+  | Reconciled
   | { readonly kind: 'failed'; readonly failure: Failure };
 
 export interface TurnRunnerOptions {
@@ -70,17 +78,17 @@ export class TurnRunner {
     const { transport, signal } = this.#options;
     const failure = await this.#consume(() => transport.invoke(request, { signal }));
     if (failure?.status !== undefined && !signal.aborted) return { kind: 'refused', failure };
-    if (this.#lastSeq >= 0) await this.#resubscribe();
     const ending = await this.#followToEnd(request.prompt);
     return ending.kind === 'lost' && failure ? { ...ending, failure } : ending;
   }
 
   /**
    * Retries a prompt whose connection was lost. So that no turn is paid twice, the prompt is sent again only if the
-   * service confirms that it never got it.
+   * service confirms that it has neither a reply nor a running turn.
    */
   async resend(request: BuilderInvokeRequest, lastSeq: number): Promise<TurnEnding> {
-    const turnStatus = await this.#lookUpTurn(request.prompt);
+    const hadStarted = lastSeq >= 0 || this.#state.message.blocks.length > 0;
+    const turnStatus = await this.#lookUpTurn(request.prompt, hadStarted);
     if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
     if (turnStatus.kind === 'absent') return this.send(request);
     if (turnStatus.kind === 'failed') {
@@ -88,46 +96,49 @@ export class TurnRunner {
       return failure.status === undefined ? { kind: 'lost', lastSeq, failure } : { kind: 'refused', failure };
     }
     this.#lastSeq = lastSeq;
-    await this.#resubscribe();
     return this.#followToEnd(request.prompt);
   }
 
   /** Replays a turn that was already running, from its first event. */
-  async attach(): Promise<TurnEnding> {
+  async attach(prompt?: string): Promise<TurnEnding> {
     await this.#subscribe();
-    if (this.#lastSeq >= 0) await this.#resubscribe();
-    const ending = await this.#followToEnd();
+    const ending = await this.#followToEnd(prompt);
     if (ending.kind !== 'finished' || this.#state.gotContent) return ending;
     // The turn ended just before the subscription, so its reply is only in the history.
-    const turnStatus = await this.#lookUpTurn();
+    const turnStatus = await this.#lookUpTurn(prompt);
     return turnStatus.kind === 'reconciled' ? turnStatus : ending;
   }
 
   /** Starts new rounds of resubscriptions for as long as the service reports the turn as live. */
   async #followToEnd(prompt?: string): Promise<TurnEnding> {
     const { signal } = this.#options;
+    let turnStatus = this.#lastSeq >= 0 ? await this.#resubscribe(prompt) : undefined;
     while (!this.#isOver()) {
-      const turnStatus = await this.#lookUpTurn(prompt);
+      turnStatus ??= await this.#lookUpTurn(prompt);
       if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
       if (turnStatus.kind !== 'live') return { kind: 'lost', lastSeq: this.#lastSeq };
-      await this.#resubscribe();
+      turnStatus = await this.#resubscribe(prompt);
     }
     // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
     return { kind: signal.aborted ? 'cancelled' : 'finished' };
   }
 
-  /** One round of attempts, with backoff. */
-  async #resubscribe(): Promise<void> {
+  /** One round of attempts, with backoff. Returns the turn's status if there is nothing left to subscribe to. */
+  async #resubscribe(prompt?: string): Promise<TurnStatus | undefined> {
     const { env, signal } = this.#options;
     let attempt = 1;
     while (attempt <= MAX_RESUBSCRIBE_ATTEMPTS && !this.#isOver()) {
       await env.waitUntilVisibleAndOnline(signal);
       await env.sleepUnlessAborted(Math.min(500 * attempt, 2000), signal);
-      if (signal.aborted) return;
+      if (signal.aborted) return undefined;
+      // A subscription names only the session, whose running turn may be another device's by now.
+      const turnStatus = await this.#lookUpTurn(prompt);
+      if (turnStatus.kind !== 'live' && turnStatus.kind !== 'failed') return turnStatus;
       const failure = await this.#subscribe();
       // A failure while hidden or offline says nothing about the service, so it doesn't use up an attempt.
       if (!failure || env.isVisibleAndOnline()) attempt++;
     }
+    return undefined;
   }
 
   #subscribe(): Promise<Failure | undefined> {
@@ -149,6 +160,8 @@ export class TurnRunner {
         this.#state = applyBuilderEvent(restart ?? this.#state, event);
         restart = undefined;
         this.#options.onEvent(event, this.#state);
+        // The service may keep the connection open.
+        if (event.type === 'done') break;
       }
       return undefined;
     } catch (error) {
@@ -157,7 +170,7 @@ export class TurnRunner {
   }
 
   /** Without `prompt`, whichever turn came last counts. */
-  async #lookUpTurn(prompt?: string): Promise<TurnStatus> {
+  async #lookUpTurn(prompt?: string, hasStarted = this.#lastSeq >= 0 || this.#state.gotContent): Promise<TurnStatus> {
     const { transport, session, signal, earlierPrompts } = this.#options;
     const request = transport.turnState(session).catch(error => ({ failure: failureOf(error) }));
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
@@ -165,13 +178,17 @@ export class TurnRunner {
     if (!reply || signal.aborted) return { kind: 'cancelled' };
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
     const items = readChatHistory(reply.messages);
+    const { live } = reply;
     if (prompt !== undefined) {
       // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
-      const hasStarted = reply.live || this.#lastSeq >= 0 || this.#state.message.blocks.length > 0;
-      const earlierRepeats = hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
-      if (trailingRepeats(items, prompt) <= earlierRepeats) return { kind: 'absent' };
+      const earlierRepeats = live || hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
+      if (trailingRepeats(items, prompt) <= earlierRepeats) {
+        const isFollowed = hasStarted && items.some(item => item.role === 'user' && item.text === prompt);
+        return isFollowed ? { kind: 'reconciled', items, isNextLive: live } : { kind: 'absent' };
+      }
+      if (!live && items.at(-1)?.role === 'user') return { kind: 'absent' };
     }
-    return reply.live ? { kind: 'live' } : { kind: 'reconciled', items };
+    return live ? { kind: 'live' } : { kind: 'reconciled', items, isNextLive: false };
   }
 
   #isOver(): boolean {
