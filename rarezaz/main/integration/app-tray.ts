@@ -1,3 +1,4 @@
+import { openPicture } from '#infra/picture.ts';
 import { getActiveAssetByName, readAssetBytes } from '#modules/apps/assets/service.ts';
 import type { RarezazTrayModel } from '#rarezaz/shared/integration-model.ts';
 import type { ShellWindow, Tray, TrayIcon, TrayImage } from '#rarezaz/shell/desktop-shell.ts';
@@ -52,9 +53,10 @@ async function trayImage(appId: string, assetName: string | undefined): Promise<
     const asset = assetName ? await getActiveAssetByName(appId, 'app-asset', assetName) : null;
     const content = asset && (await readAssetBytes(asset.id));
     if (!content) return defaultImage();
-    // Imported lazily: sharp's native code doesn't load on every machine.
-    const { default: sharp } = await import('sharp');
-    const scaled = sharp(content.bytes).resize(ICON_SIZE, ICON_SIZE, { fit: 'contain', background: '#0000' });
+    const scaled = (await openPicture(content.bytes)).resize(ICON_SIZE, ICON_SIZE, {
+      fit: 'contain',
+      background: '#0000',
+    });
     const pixels = await scaled.toColourspace('srgb').ensureAlpha().raw().toBuffer();
     return { width: ICON_SIZE, height: ICON_SIZE, pixels };
   } catch (error) {

@@ -152,7 +152,8 @@ describe('the tray', () => {
   test("shows the app's asset, or the default image when that is unreadable", async () => {
     const { shell, install, open, warn } = await recordedHost();
     const grey = sharp({ create: { width: 64, height: 64, channels: 3, background: '#808080' } }).toColourspace('b-w');
-    for (const [appId, bytes] of Object.entries({ good: await grey.png().toBuffer(), bad: Buffer.from('text') })) {
+    const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><rect width="9" height="9"/></svg>');
+    for (const [appId, bytes] of Object.entries({ good: await grey.png().toBuffer(), bad: drawing })) {
       await install(appId, {}, [{ name: 'tray.png', bytes, mimeType: 'image/png' }]);
       const count = shell.trayIcons.length;
       await (await open(appId)).apply({ tray: { click: 'toggleWindow', icon: 'tray.png' } });

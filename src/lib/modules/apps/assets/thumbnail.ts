@@ -1,4 +1,5 @@
 import { getKivoCloudflareEnv } from '#infra/cloud-env.ts';
+import { openPicture } from '#infra/picture.ts';
 
 const THUMB_MAX_EDGE = 128;
 const THUMB_WEBP_QUALITY = 80;
@@ -8,9 +9,8 @@ const THUMB_MIMES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 export async function generateThumbnail(bytes: Uint8Array, mimeType: string | null): Promise<Uint8Array | undefined> {
   if (!THUMB_MIMES.includes((mimeType ?? '').toLowerCase()) || getKivoCloudflareEnv()) return undefined;
   try {
-    // Imported lazily: sharp's native code doesn't load on every machine.
-    const { default: sharp } = await import('sharp');
-    return await sharp(bytes, { failOn: 'error' })
+    const picture = await openPicture(bytes, { failOn: 'error' });
+    return await picture
       .autoOrient()
       .resize(THUMB_MAX_EDGE, THUMB_MAX_EDGE, { fit: 'inside', withoutEnlargement: true })
       .webp({ quality: THUMB_WEBP_QUALITY })
