@@ -1,5 +1,6 @@
 // Adapts an app's own operations to the `OperationDefinition` shape. Their bodies run in the control plane.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { errorMessage } from '#base/error-message.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
@@ -22,18 +23,21 @@ export async function loadAppOperations(
   return Object.isFrozen(spec) ? recordsBySpec.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);
 }
 
-const recordsBySpec = new WeakMap<AppSpec, readonly OperationDefinition[]>();
+const recordsBySpec = new WeakMap<AppSpec, Promise<readonly OperationDefinition[]>>();
 
-function buildRecords({ operations = {} }: AppSpec): readonly OperationDefinition[] {
-  return Object.entries(operations).flatMap(([name, operation]) => {
-    if (operation.enabled === false) return [];
+async function buildRecords({ operations = {} }: AppSpec): Promise<readonly OperationDefinition[]> {
+  const records: OperationDefinition[] = [];
+  for (const [name, operation] of Object.entries(operations)) {
+    if (operation.enabled === false) continue;
+    // Compiling one takes up to 100 ms. Serve other apps in between.
+    await nextTurn();
     try {
-      return [toRecord(name, operation)];
+      records.push(toRecord(name, operation));
     } catch (error) {
       console.warn(`[kivo] app operation '${name}' failed to load: ${errorMessage(error)}`);
-      return [];
     }
-  });
+  }
+  return records;
 }
 
 function toRecord(name: string, operation: AppOperationSpec): OperationDefinition {

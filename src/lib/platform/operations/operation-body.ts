@@ -50,7 +50,7 @@ export function tryCompile(body: string): void {
     throw new Error('Operation body must evaluate to an async function expression');
   }
   if (!expression.async) throw new Error('Operation body must be async');
-  const violation = findRestrictedUse(expression, []);
+  const violation = findRestrictedUse(expression, [], 'expression');
   if (violation) throw new Error(violation);
 }
 
@@ -83,23 +83,26 @@ export function parseOperationExpression(body: string): Expression {
 /** The error message for the first restricted use (innermost first), if any. */
 export function findRestrictedOperationUse(body: string): string | undefined {
   try {
-    return findRestrictedUse(parseOperationExpression(body), []);
+    return findRestrictedUse(parseOperationExpression(body), [], 'expression');
   } catch (error) {
     return errorMessage(error);
   }
 }
 
-function findRestrictedUse(node: AnyNode, ancestors: AnyNode[]): string | undefined {
+/** `field` is the parent's field that holds the node, alone or in a list. */
+function findRestrictedUse(node: AnyNode, ancestors: AnyNode[], field: string): string | undefined {
   ancestors.push(node);
-  for (const child of Object.values(node).flat()) {
-    const violation = isNode(child) ? findRestrictedUse(child, ancestors) : undefined;
-    if (violation) return violation;
+  for (const [name, value] of Object.entries(node)) {
+    for (const child of Array.isArray(value) ? value : [value]) {
+      const violation = isNode(child) ? findRestrictedUse(child, ancestors, name) : undefined;
+      if (violation) return violation;
+    }
   }
   ancestors.pop();
   if (node.type === 'ImportExpression') {
     return 'Operation body cannot use dynamic import(); call platform operations instead';
   }
-  if (node.type === 'Identifier' && RESTRICTED_GLOBALS.has(node.name) && isRead(node, ancestors)) {
+  if (node.type === 'Identifier' && RESTRICTED_GLOBALS.has(node.name) && isRead(node, ancestors, field)) {
     return `Operation body cannot reference '${node.name}'. Use ctx.operations['platform.http.request'] for external APIs and platform operations for host capabilities.`;
   }
   return undefined;
@@ -130,13 +133,12 @@ const NAMING_FIELDS: Readonly<Partial<Record<AnyNode['type'], readonly string[]>
   MetaProperty: ['meta', 'property'],
 };
 
-function isRead(identifier: Identifier, ancestors: readonly AnyNode[]): boolean {
+function isRead(identifier: Identifier, ancestors: readonly AnyNode[], field: string): boolean {
   if (isSafePropertyIdentifier(identifier, ancestors)) return false;
   const parent = ancestors.at(-1);
   if (!parent) return true;
   if (parent.type === 'Property' && ancestors.at(-2)?.type === 'ObjectPattern') return parent.value !== identifier;
-  const naming = NAMING_FIELDS[parent.type] ?? [];
-  return !naming.some(field => [(parent as unknown as Record<string, unknown>)[field]].flat().includes(identifier));
+  return !NAMING_FIELDS[parent.type]?.includes(field);
 }
 
 /** Whether the identifier is the name of a member, as in `ctx.process`, or the key of an object or class. */

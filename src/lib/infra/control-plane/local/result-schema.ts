@@ -1,5 +1,5 @@
 // The subset of JSON Schema used to validate operation results. Other keywords are ignored.
-import { isPlainRecord, ownField, recordOf } from '#base/records.ts';
+import { isPlainRecord, recordOf } from '#base/records.ts';
 
 export type SchemaCheck =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string };
@@ -41,7 +41,8 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       if (!Array.isArray(texts) || texts.length === 0 || texts.some(text => typeof text !== 'string')) {
         return simple('string');
       }
-      return value => (texts.includes(value) ? undefined : expected(`one of ${texts.join(', ')}`));
+      const allowed = new Set<unknown>(texts);
+      return value => (allowed.has(value) ? undefined : expected(`one of ${texts.join(', ')}`));
     },
   ],
   ['number', () => simple('number')],
@@ -64,14 +65,15 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
   [
     'object',
     ({ properties, required }) => {
-      const fields = Object.entries(recordOf(properties)).map(
-        ([name, schema]) => [name, jsonSchemaToValidator(schema)] as const,
+      const checks = new Map(
+        Object.entries(recordOf(properties)).map(([name, schema]) => [name, jsonSchemaToValidator(schema)]),
       );
-      const needed = Array.isArray(required) ? required : [];
+      const needed = [...new Set(Array.isArray(required) ? required : [])];
       return record => {
         if (typeof record !== 'object' || record === null || Array.isArray(record)) return expected('object');
-        for (const [name, check] of fields) {
-          const violation = Object.hasOwn(record, name) ? atKey(name, check(ownField(record, name))) : undefined;
+        // Takes as long as there is data, however many fields the schema has.
+        for (const [name, field] of Object.entries(record)) {
+          const violation = atKey(name, checks.get(name)?.(field));
           if (violation) return violation;
         }
         const missing = needed.find(name => !Object.hasOwn(record, name));

@@ -131,13 +131,18 @@ export function policyUsesRoles(policy: CompiledAccessPolicy): boolean {
   return policy.roles.length > 0;
 }
 
+function declaredRoles({ roles }: CompiledAccessPolicy, ids: readonly string[]): string[] {
+  const declared = new Set(roles);
+  return distinct(ids.filter(id => declared.has(id)));
+}
+
 /** The roles a viewer holds: those given to the member and the default ones, as far as the policy declares them. */
 export function effectiveRoles(
   policy: CompiledAccessPolicy,
   viewer: Pick<ViewerAccessFacts, 'signedIn' | 'memberRoles' | 'disabled'>,
 ): string[] {
   if (viewer.disabled || !viewer.signedIn) return [];
-  return distinct([...(viewer.memberRoles ?? []), ...policy.defaultRoles].filter(id => policy.roles.includes(id)));
+  return declaredRoles(policy, [...(viewer.memberRoles ?? []), ...policy.defaultRoles]);
 }
 
 /** The owner's roles: the chosen ones, or all if none were chosen. */
@@ -145,7 +150,7 @@ export function ownerEffectiveRoles(
   policy: CompiledAccessPolicy,
   chosenRoles: readonly string[] | null | undefined,
 ): string[] {
-  const declared = (chosenRoles ?? []).filter(id => policy.roles.includes(id));
+  const declared = declaredRoles(policy, chosenRoles ?? []);
   return effectiveRoles(policy, { signedIn: true, memberRoles: declared.length > 0 ? declared : policy.roles });
 }
 
@@ -165,7 +170,7 @@ export function subjectAllows(subject: AccessSubject, caller: AccessStanding): b
   if (subject === 'owner') return caller.isOwner;
   if (subject === 'signedIn') return caller.signedIn || caller.isOwner;
   // Stored policies are not validated in depth: deny on any unexpected value.
-  return Array.isArray(subject) && subject.some(id => caller.roles.includes(id));
+  return Array.isArray(subject) && !new Set<string>(subject).isDisjointFrom(new Set(caller.roles));
 }
 
 /** The subject that governs an action. `writes` is the collection's own write policy, null for per-user collections. */
