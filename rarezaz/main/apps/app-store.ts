@@ -14,8 +14,8 @@ import { deleteApp, deleteAppRow } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
-import { faultyField, SIZE_LIMITS } from '#platform/dsl/document/document-limits.ts';
 import type { AppRarezaz } from '#platform/dsl/document/rarezaz.ts';
+import { oversizedPart } from '#platform/dsl/loading/arrival-limits.ts';
 import { getAppProcesses } from '#platform/operations/app-data/app-processes.ts';
 import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import type {
@@ -107,9 +107,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
    * is a valid one for which `approve` returns a refusal. Approvals in the same queue wait for each other.
    */
   async installSpec(input: InstallSpecInput, approve?: Approval, queue = 'packages'): Promise<InstallResult> {
-    if (faultyField(input.spec, SIZE_LIMITS)?.fault === 'too large') {
-      return installFailure(this.#locale, 'invalid', 'tooLarge');
-    }
+    const path = oversizedPart(input.spec);
+    if (path !== undefined) return installFailure(this.#locale, 'invalid', 'tooLarge', { path });
     const { requires, report, minHostVersion } = checkSpecAgainstHost(input.spec, input.requires);
     const refuse = (key: string, values: Record<string, string>): FailedInstall => ({
       ...installFailure(this.#locale, 'incompatible', key, values),

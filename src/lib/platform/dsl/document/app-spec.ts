@@ -4,7 +4,7 @@ import { AppAccessSchema } from './access-schema.ts';
 import { AgentSchema } from './agents.ts';
 import { AppMetaSchema } from './app-meta.ts';
 import { DataSchema } from './data.ts';
-import { faultyField } from './document-limits.ts';
+import { exceedingField } from './document-limits.ts';
 import { AppOperationSpecSchema } from './operations.ts';
 import { ScheduleSchema } from './schedules.ts';
 import { SessionSchema } from './session.ts';
@@ -56,11 +56,11 @@ export const AppSpecSchema = {
   fields: Envelope.shape,
 
   safeParse(value: unknown): SpecParseResult {
-    const field = faultyField(value);
-    if (field) return refused(value, [{ code: 'custom', path: [field.name], message: 'Nested too deeply' }]);
+    const field = exceedingField(value);
+    if (field !== undefined) return refused(value, [{ code: 'custom', path: [field], message: 'Nested too deeply' }]);
     try {
       let result = Envelope.safeParse(value, FIRST_ISSUE);
-      if (!result.success && !faultyField(value, LISTING_LIMITS)) result = Envelope.safeParse(value);
+      if (!result.success && exceedingField(value, LISTING_LIMITS) === undefined) result = Envelope.safeParse(value);
       return result.success ? result : refused(value, result.error.issues);
     } catch (error) {
       // Zod passes the issues of a list as arguments of one call, which fails if there are more than 100,000.

@@ -2,7 +2,7 @@
 // validate afterwards.
 
 import { fieldAt, isPlainRecord } from '#base/records.ts';
-import { faultyField } from '../document/document-limits.ts';
+import { exceedingField } from '../document/document-limits.ts';
 import { envelopeActionSlots, type SlotPath, slotsFor } from './slots.ts';
 
 type Rec = Record<string, unknown>;
@@ -58,7 +58,7 @@ export function eachAtPath(value: unknown, path: SlotPath, visit: VisitPlace): v
 
 /** Visits nothing in a document that is nested too deeply: validation refuses it. */
 export function walkRawSpec(spec: unknown, visitors: SpecVisitors): void {
-  if (!isPlainRecord(spec) || faultyField(spec)) return;
+  if (!isPlainRecord(spec) || exceedingField(spec)) return;
   const pages = fieldAt(spec, 'pages');
   if (isPlainRecord(pages)) {
     for (const [key, page] of Object.entries(pages)) walkNode(pages, key, page, `pages.${key}`, visitors);
