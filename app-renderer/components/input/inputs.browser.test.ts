@@ -25,6 +25,18 @@ const fill = (text: string) => (page: Locator) => page.getByLabel('X').fill(text
 const type = (text: string) => (page: Locator) => page.getByLabel('X').pressSequentially(text);
 const choose = (label: string) => (page: Locator) => page.getByLabel('X').selectOption({ label });
 
+/** The page sees the keys of the open list, so that the shell can keep them from the browser. */
+async function chooseByKey(page: Locator): Promise<void> {
+  const pressed = await page.evaluateHandle(() => {
+    const keys: string[] = [];
+    window.addEventListener('keydown', ({ key }) => keys.push(key));
+    return keys;
+  });
+  await page.getByLabel('X').click();
+  for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.page().keyboard.press(key);
+  expect(await pressed.jsonValue()).toEqual(['ArrowDown', 'ArrowUp', 'Enter']);
+}
+
 interface Change {
   readonly node: Partial<ComponentNode> & { readonly type: string };
   readonly act: (page: Locator) => Promise<unknown>;
@@ -53,7 +65,7 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'Slider', min: 5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: 'none', to: 6 },
   { node: { type: 'Slider', min: -5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: null, to: 1 },
   { node: { type: 'Select', options }, act: choose('Three'), to: '3' },
-  { node: { type: 'Select', options }, act: page => page.getByLabel('X').press('ArrowDown'), to: 'a' },
+  { node: { type: 'Select', options }, act: chooseByKey, to: 'a' },
   { node: { type: 'Select', options, placeholder: 'None' }, act: choose('None'), from: 'a', to: '' },
   { node: { type: 'MultiSelect', options }, act: press('Three'), from: ['a', 3, 'a'], to: ['a', 'a'] },
   { node: { type: 'MultiSelect', options }, act: press('b'), from: 'a', to: ['b'] },

@@ -65,7 +65,7 @@ export const shortcutKey = ({ key, code }: { readonly key: string; readonly code
   /^[[\p{L}\p{M}]--\p{Script=Latin}]+$/v.test(key) && /^Key[A-Z]$/.test(code) ? code.slice(3).toLowerCase() : key;
 
 /** The elements that keep all keys to themselves while the focus is in them. */
-export const KEY_OWNERS = 'dialog, [role=menu]';
+export const KEY_OWNERS = 'dialog, select:open, [role=menu]';
 
 /** Returns null unless the text names exactly one key besides its modifiers. */
 export function parseAccelerator(text: string, platform = 'darwin'): ParsedAccelerator | null {
