@@ -8,14 +8,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from 'rolldown';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
-import { EXTERNAL_PACKAGES } from '../../rolldown.config.ts';
+import { EXTERNAL_PACKAGES, programBundles } from '../../rolldown.config.ts';
 
 // Bundled: loading its modules one by one would take most of each writer's short life.
 const bundle = mkdtempSync(join(tmpdir(), 'kivo-writer-'));
 const writer = join(bundle, 'writer.mjs');
 beforeAll(async () => {
   const input = join(import.meta.dirname, 'writer.ts');
-  await build({ input, platform: 'node', external: EXTERNAL_PACKAGES, output: { file: writer } });
+  const output = { dir: bundle, entryFileNames: 'writer.mjs' };
+  await build({ input, platform: 'node', external: EXTERNAL_PACKAGES, plugins: [programBundles], output });
 });
 afterAll(() => rmSync(bundle, { recursive: true }));
 
@@ -47,13 +48,23 @@ function firstNumber(path: string): number {
   return bytes.readUInt32LE();
 }
 
+/** The number of rows by batch. */
+function collectionBatches(db: DatabaseSync): Map<unknown, unknown> {
+  const table = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'c_*'").get()?.name;
+  if (!table) return new Map();
+  const query = `SELECT data ->> 'batch', count(*) FROM ${table} GROUP BY 1`;
+  return new Map(db.prepare(query, { returnArrays: true }).all() as unknown as [unknown, unknown][]);
+}
+
 function check(folder: string, acknowledged: readonly string[]) {
   const db = new DatabaseSync(join(folder, 'data.db'));
   const ids = (query: string) => new Set<unknown>(db.prepare(query, { returnArrays: true }).all().flat());
   expect(db.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }]);
-  const known = { session: ids('SELECT id FROM sessions'), file: ids('SELECT id FROM files') };
+  const batches = collectionBatches(db);
+  expect(new Set(batches.values())).toBeOneOf([new Set(), new Set([1000])]);
+  const known = { session: ids('SELECT id FROM sessions'), file: ids('SELECT id FROM files'), rows: batches };
   const lost = acknowledged.filter(line => {
-    const [kind, id] = line.split(' ') as ['session' | 'file', string];
+    const [kind, id] = line.split(' ') as [keyof typeof known, string];
     return !known[kind].has(id);
   });
   expect(lost).toEqual([]);
@@ -88,5 +99,5 @@ test('a host that is killed at any moment loses nothing that it acknowledged', a
     }
   };
   const acknowledged = (await Promise.all([run(), run(), run(), run()])).flat();
-  expect(new Set(acknowledged.map(line => line.split(' ')[0]))).toEqual(new Set(['session', 'file']));
+  expect(new Set(acknowledged.map(line => line.split(' ')[0]))).toEqual(new Set(['session', 'file', 'rows']));
 });

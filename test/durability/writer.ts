@@ -9,12 +9,16 @@ import { apps, sessionLogs, sessions, users } from '#infra/db/schema.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
+import { AppProcesses, installAppProcesses } from '#platform/operations/app-data/app-processes.ts';
+import { invokeUnlogged } from '#platform/operations/invoke.ts';
 
 const folder = process.argv[2] as string;
-const local = createLocalSqliteDb(join(folder, 'data.db'));
+const [database, files] = [join(folder, 'data.db'), join(folder, 'files')];
+const local = createLocalSqliteDb(database);
 ensureLocalPlatformSchema(local);
 installLocalDb(local);
-installLocalObjectStore(new FsObjectStore(join(folder, 'files')));
+installLocalObjectStore(new FsObjectStore(files));
+installAppProcesses(new AppProcesses(database, files));
 
 const createdAt = new Date();
 const own = { ownerId: 'owner', appId: 'app', createdAt };
@@ -39,4 +43,8 @@ while (true) {
   const name = `asset-${randomInt(3)}`;
   const asset = { tenantId: 'owner', appId: 'app', scope: 'app-asset', mimeType: 'text/plain', name, bytes } as const;
   acknowledge('file', (await writeAsset(asset)).meta.id);
+  // Enough for the app's data process.
+  const rows = Array.from({ length: 1000 }, () => ({ batch: id, text: 'x'.repeat(1000) }));
+  await invokeUnlogged('platform.db.insert', { collection: 'notes', rows }, { tenantId: 'owner', appId: 'app' });
+  acknowledge('rows', id);
 }
