@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { installLocalDb } from '#infra/db/db.ts';
 import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { innermostCause, isExpectedError } from '#infra/errors.ts';
+import { escapeLog } from '#infra/escaped-log.ts';
 import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
@@ -14,6 +15,7 @@ import { TASKS } from './tasks.ts';
 /** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
 const MAX_LOG_BYTES = 5_000_000;
 
+escapeLog();
 const [database = '', files = ''] = process.argv.slice(2);
 const local = createLocalSqliteDb(database, { isForMuchData: true });
 installLocalDb(local);

@@ -29,7 +29,7 @@ export interface TaskFailure {
 }
 
 /** An idle process takes about 25 MB. */
-const IDLE_MS = 10_000;
+const IDLE_MS = 30_000;
 
 const OUT_OF_MEMORY = new ExpectedError('This is too much data at once. Try again with less.', 'too_much_data');
 const APP_REMOVED = new ExpectedError('This app has been removed.', 'app_removed');

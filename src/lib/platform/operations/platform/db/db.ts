@@ -82,13 +82,22 @@ async function readRecords(db: Db, query: SQL, select: readonly string[] = []) {
   return records;
 }
 
+const logged = new Set<string>();
+
+/** A page repeats its queries after every change. */
+function logOnce(text: string): void {
+  if (logged.has(text) || logged.size === 100) return;
+  logged.add(text);
+  console.warn(text);
+}
+
 /** An invalid statement (a missing table, a bad JSON path) reads as no rows. Other database errors are rethrown. */
 async function orEmpty<Rows>(read: () => PromiseLike<Rows> | Rows): Promise<Rows | []> {
   try {
     return await read();
   } catch (failure) {
     if (!isStatementError(failure)) throw failure;
-    console.warn('[kivo] a query failed, and its result is empty:', errorMessage(innermostCause(failure)));
+    logOnce(`[kivo] a query failed, and its result is empty: ${errorMessage(innermostCause(failure))}`);
     return [];
   }
 }
