@@ -116,12 +116,12 @@ test('a chart sheet is empty', async () => {
   expect(await call('parseExcel', ['x.xlsx', null, file], { sheet: 'S' })).toMatchObject({ rows: [{ a: 1 }] });
 });
 
-test('cells of an HTML table named .xls keep their text', async () => {
+test.each(['utf8', 'latin1'] as const)('cells of an HTML table in %s named .xls keep their text', async encoding => {
   vi.stubEnv('TZ', 'Asia/Tokyo');
   const page =
-    '<table><tr><th>番号</th><th>日付</th><th>n</th></tr><tr><td>007</td><td>2024/3/1</td><td>5</td></tr></table>';
-  expect(await call('parseExcel', ['x.xls', 'application/vnd.ms-excel', page])).toMatchObject({
-    rows: [{ 番号: '007', 日付: '2024/3/1', n: 5 }],
+    '<table><tr><th>Größe</th><th>Tag</th><th>n</th></tr><tr><td>007</td><td>2024/3/1</td><td>5,50</td></tr></table>';
+  expect(await call('parseExcel', ['x.xls', 'application/vnd.ms-excel', Buffer.from(page, encoding)])).toMatchObject({
+    rows: [{ Größe: '007', Tag: '2024/3/1', n: 5.5 }],
   });
 });
 
@@ -136,18 +136,78 @@ test.each([
   expect(await call('parseExcel', ['x.xlsx', null, file], params)).toMatchObject({ sheetName, warnings });
 });
 
-test('CSV cells are typed only if the conversion round-trips', async () => {
-  const csv = '\ufeffa,b,c,d,e\n1.5,007,true,,"x\n,y"\n\n-2,1e3,TRUE,NaN, \n';
+test('a CSV file becomes records', async () => {
+  const csv = '\ufeffa,b,c,d\n1.5,true,,"x\n,y"\n\n-2,"say ""no""",NaN, \n';
   expect(await call('parseExcel', ['x', 'text/plain', csv], { sheet: 'S' })).toEqual({
-    headers: ['a', 'b', 'c', 'd', 'e'],
+    headers: ['a', 'b', 'c', 'd'],
     rows: [
-      { a: 1.5, b: '007', c: true, d: null, e: 'x\n,y' },
-      { a: -2, b: '1e3', c: 'TRUE', d: 'NaN', e: ' ' },
+      { a: 1.5, b: true, c: null, d: 'x\n,y' },
+      { a: -2, b: 'say "no"', c: 'NaN', d: ' ' },
     ],
     sheetName: 'x',
     totalRows: 2,
     warnings: ["'sheet' parameter ignored for CSV input (file is single-sheet)"],
   });
+});
+
+test.each([
+  ['12.50 2.00 3.25 100', [12.5, 2, 3.25, 100]],
+  ['3.0 12.25 1e-7', [3, 12.25, 1e-7]],
+  ['1.9 1.10 2', ['1.9', '1.10', '2']],
+  ['007 12 1e3', ['007', '12', '1e3']],
+  ['12345678901234567890 5', ['12345678901234567890', '5']],
+  ['0.3333333333333333 -0.0000001', [0.3333333333333333, -0.0000001]],
+  ['TRUE false True yes', [true, false, true, 'yes']],
+  ['1,250.00 950.25', [1250, 950.25]],
+  ['1,250 950', ['1,250', 950]],
+  ['1.250 0.125', [1.25, 0.125]],
+  ['12,50 3,5 1.250 -1.234,5', [12.5, 3.5, 1250, -1234.5]],
+])('a column of the texts %s', async (texts, values) => {
+  const csv = `x;other\n${texts.replaceAll(' ', ';a\n')};a`;
+  const { rows } = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { x: unknown }[] };
+  expect(rows.map(({ x }) => x)).toEqual(values);
+});
+
+test('a decimal comma in one column tells how to read the others', async () => {
+  const csv = 'Preis;Menge;Breite;Version\n12,50;1.250;52.5123;1.9\n3,00;2.000;48.1;1.10';
+  expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
+    rows: [
+      { Preis: 12.5, Menge: 1250, Breite: 52.5123, Version: '1.9' },
+      { Preis: 3, Menge: 2000, Breite: 48.1, Version: '1.10' },
+    ],
+  });
+});
+
+test.each([
+  ['x.tsv', 'text/tab-separated-values', 'utf8'],
+  ['x.xls', 'application/vnd.ms-excel', 'latin1'],
+  ['x.xls', null, 'utf16le'],
+] as const)('tab-separated text named %s (%s) in %s keeps its cells', async (name, type, encoding) => {
+  const text = '\ufeffName\tPLZ\tTag, Monat\nMüller, A\t01234\t03/04/2024\n';
+  const bytes = Buffer.from(encoding === 'latin1' ? text.slice(1) : text, encoding);
+  expect(await call('parseExcel', [name, type, bytes])).toMatchObject({
+    rows: [{ Name: 'Müller, A', PLZ: '01234', 'Tag, Monat': '03/04/2024' }],
+  });
+});
+
+test.each([
+  ['mixed line endings', 'a,b\r\n1,x\n2,"y\r\nz"\r3,x\r\n', ['x', 'y\nz', 'x'], []],
+  ['a line for spreadsheet programs', 'sep=|\r\na|b\r\n1|x;y,z\r\n', ['x;y,z'], []],
+  ['decimal commas everywhere', 'a;b;c\n1,5;2,5;3,5\n1,5;2,5;3,5', [2.5, 2.5], []],
+  ['an unclosed quote', 'a,b\n1,x\n2,"y\n3,z', ['x', 'y\n3,z'], [expect.stringContaining('row 3 has a quote')]],
+])('a CSV file with %s', async (_, csv, values, warnings) => {
+  const result = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { b: unknown }[] };
+  expect(result).toMatchObject({ warnings });
+  expect(result.rows.map(({ b }) => b)).toEqual(values);
+});
+
+test.each([
+  ['x.png', Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')],
+  ['x.xls', '%PDF-1.7\n'],
+  ['x.svg', '<svg><text>a</text></svg>'],
+])('%s is refused as a table', async (name, content) => {
+  const refusal = { code: 'file_unsupported_format', message: `'${name}' is not a workbook or CSV file.` };
+  await expect(call('parseExcel', [name, null, content])).rejects.toMatchObject(refusal);
 });
 
 test.each([

@@ -1,7 +1,9 @@
 // Parses spreadsheets into headers and one record per row.
 import type { CellObject, DenseWorkSheet, Range } from '@e965/xlsx';
+import { ExpectedError } from '#infra/errors.ts';
 import { decodeText } from '../rarezaz/decode-text.ts';
 import { inflateWorkbook } from './archive.ts';
+import { typeCells } from './type-cells.ts';
 
 export interface SpreadsheetOptions {
   /** Name or index. */
@@ -33,13 +35,13 @@ interface Sheet {
   readonly sheetName: string;
   /** Absent if there is no sheet to read. */
   readonly cells?: readonly Cells[];
+  /** The file has no types, so that every cell is text. */
+  readonly isUntyped?: boolean;
 }
 
 export async function readSpreadsheet(file: SpreadsheetFile, options: SpreadsheetOptions): Promise<Spreadsheet> {
   const warnings: string[] = [];
-  const { sheetName, cells } = isCsv(file)
-    ? await readCsv(file, options, warnings)
-    : await readWorkbook(file, options, warnings);
+  const { sheetName, cells, isUntyped } = await readSheet(file, options, warnings);
   const { headerRow } = options;
   if (cells && headerRow > 0 && headerRow >= cells.length) {
     warnings.push(`headerRow=${headerRow} exceeds total rows (${cells.length}) — returning empty`);
@@ -47,42 +49,81 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
   const [first, ...others] = cells?.slice(headerRow) ?? [];
   if (!first) return { headers: [], rows: [], sheetName, totalRows: 0, warnings };
   const headers = readHeaders(first, options, warnings);
-  const rows = others.map(row => toRecord(headers, row, options));
+  const rows = (isUntyped ? typeCells(others) : others).map(row => toRecord(headers, row, options));
   return { headers, rows, sheetName, totalRows: rows.length, warnings };
 }
 
-const isCsv = ({ name, mimeType }: SpreadsheetFile) =>
-  mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
+/**
+ * Goes by the content, because many programs export text or HTML with a workbook's extension. The library would guess the
+ * types of such cells, drop leading zeros and shift dates.
+ */
+async function readSheet(file: SpreadsheetFile, options: SpreadsheetOptions, warnings: string[]): Promise<Sheet> {
+  const { bytes, name, mimeType } = file;
+  const start = Buffer.from(bytes.subarray(0, 4)).toString('hex');
+  if (WORKBOOK_STARTS.some(signature => start.startsWith(signature))) {
+    return readWorkbook(await inflateWorkbook(bytes), options, warnings);
+  }
+  const text = decodeText(bytes, { language: options.language });
+  const isCsv = mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
+  if (isCsv) return readCsv(text, file, options, warnings);
+  const refuse = () => {
+    throw new ExpectedError(`'${name}' is not a workbook or CSV file.`, 'file_unsupported_format');
+  };
+  // Text holds no null characters, unlike pictures.
+  if (text.startsWith('%PDF') || text.slice(0, PROBE).includes('\0')) refuse();
+  if (!/^\s*</.test(text)) return readCsv(text, file, options, warnings);
+  return readWorkbook(text, options, warnings).catch(refuse);
+}
+
+/** Of ZIP archives, OLE documents, and the workbooks before these. */
+const WORKBOOK_STARTS = ['504b0304', 'd0cf11e0', '0900', '0902', '0904', '0908'];
+const PROBE = 4096;
 
 async function readCsv(
-  { bytes, name }: SpreadsheetFile,
-  { sheet, language }: SpreadsheetOptions,
+  text: string,
+  { name }: SpreadsheetFile,
+  { sheet }: SpreadsheetOptions,
   warnings: string[],
 ): Promise<Sheet> {
   if (sheet !== undefined) warnings.push("'sheet' parameter ignored for CSV input (file is single-sheet)");
   // Imported lazily to keep it off the startup path.
   const { default: csv } = await import('papaparse');
-  const { data } = csv.parse<string[]>(decodeText(bytes, { language }), { skipEmptyLines: true });
-  return { sheetName: name, cells: data.map(row => row.map(typeCell)) };
-}
-
-/** Converts a cell only if that is lossless: "007" stays a string, or postal codes would change. */
-function typeCell(text: unknown): unknown {
-  if (text === '') return null;
-  if (text === 'true' || text === 'false') return text === 'true';
-  const number = Number(text);
-  return Number.isFinite(number) && String(number) === text ? number : text;
+  // The parser expects the same line ending everywhere.
+  const lines = text.replace(/\r\n?/g, '\n');
+  // Such as "sep=;", which spreadsheet programs write and read.
+  const [firstLine = '', separator] = /^sep=(.)\n/i.exec(lines) ?? [];
+  const table = lines.slice(firstLine.length);
+  const hasTabs = table.slice(0, table.indexOf('\n')).includes('\t');
+  const { data, errors } = csv.parse<string[]>(table, {
+    newline: '\n',
+    skipEmptyLines: true,
+    delimiter: separator ?? (hasTabs ? '\t' : ''),
+    // Of two that fit, the first is taken: numbers can hold commas.
+    delimitersToGuess: ['\t', ';', ',', '|'],
+  });
+  const unclosed = errors.find(({ type }) => type === 'Quotes');
+  if (unclosed) {
+    warnings.push(`row ${(unclosed.row ?? 0) + 1} has a quote that isn't closed — its cell may hold the rows after it`);
+  }
+  return { sheetName: name, cells: data, isUntyped: true };
 }
 
 async function readWorkbook(
-  { bytes }: SpreadsheetFile,
+  content: Uint8Array | string,
   { sheet, coerceDates }: SpreadsheetOptions,
   warnings: string[],
 ): Promise<Sheet> {
   const { read, utils } = await import('@e965/xlsx');
+  const isText = typeof content === 'string';
   // Without UTC the dates would shift with the machine's time zone.
-  const options = { cellDates: coerceDates, UTC: true, dense: true, raw: isMarkup(bytes) };
-  const { SheetNames: names, Sheets: sheets, bookType } = read(await inflateWorkbook(bytes), options);
+  const options = {
+    cellDates: coerceDates,
+    UTC: true,
+    dense: true,
+    raw: isText,
+    type: isText ? 'string' : 'array',
+  } as const;
+  const { SheetNames: names, Sheets: sheets, bookType } = read(content, options);
   const [first] = names;
   if (first === undefined) {
     warnings.push('workbook has no sheets');
@@ -102,14 +143,8 @@ async function readWorkbook(
   }
   const range = filledRange(found['!data']);
   const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true, range });
-  return { sheetName, cells: bookType === 'html' ? cells.map(row => row.map(typeCell)) : cells };
+  return { sheetName, cells, isUntyped: bookType === 'html' };
 }
-
-/**
- * Many programs export HTML with a workbook extension. Its cells are plain strings, and the library's type guessing
- * would drop leading zeros and shift dates.
- */
-const isMarkup = (bytes: Uint8Array) => new TextDecoder().decode(bytes.subarray(0, 100)).trimStart().startsWith('<');
 
 /** Computed from the cells: many programs write a dimension that cuts off rows or spans a million empty ones. */
 function filledRange(rows: readonly (readonly CellObject[])[]): Range {
