@@ -49,6 +49,19 @@ function workbook(sheets: Record<string, unknown[][]>): Uint8Array {
   return write(book, { type: 'buffer', bookType: 'xlsx' });
 }
 
+test('columns without any value are dropped', async () => {
+  const stray = [...Array(16_383), 'stray'];
+  const rows = [['name', null, 'note', null], ['Ada'], stray];
+  expect(await call('parseExcel', ['x.xlsx', null, workbook({ S: rows })])).toMatchObject({
+    headers: ['name', 'note', '__EMPTY_16384'],
+    rows: [{ name: 'Ada', note: null, __EMPTY_16384: null }, { __EMPTY_16384: 'stray' }],
+  });
+  const csv = ','.repeat(20_000) + '\na'.repeat(20_000);
+  expect(await call('parseExcel', ['x.csv', null, Buffer.from(csv)])).toMatchObject({ headers: ['__EMPTY_1'] });
+  const wide = `${'a,'.repeat(20_000)}\n${'a\n'.repeat(20_000)}`;
+  await expect(call('parseExcel', ['x.csv', null, Buffer.from(wide)])).rejects.toThrow('20000 rows of 20000 columns');
+});
+
 test('a sheet becomes a record for each row, with warnings for odd headers', async () => {
   const rows = [
     ['A title'],

@@ -30,6 +30,9 @@ export interface SpreadsheetFile {
   readonly mimeType: string | null;
 }
 
+/** Their result would be too large to return. */
+const MAX_CELLS = 5_000_000;
+
 type Cells = readonly unknown[];
 interface Sheet {
   readonly sheetName: string;
@@ -46,11 +49,29 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
   if (cells && headerRow > 0 && headerRow >= cells.length) {
     warnings.push(`headerRow=${headerRow} exceeds total rows (${cells.length}) — returning empty`);
   }
-  const [first, ...others] = cells?.slice(headerRow) ?? [];
+  const used = cells?.slice(headerRow) ?? [];
+  const [first, ...others] = used;
   if (!first) return { headers: [], rows: [], sheetName, totalRows: 0, warnings };
-  const headers = readHeaders(first, options, warnings);
-  const rows = (isUntyped ? typeCells(others) : others).map(row => toRecord(headers, row, options));
+  const columns = filledColumns(used);
+  if (columns.length * others.length > MAX_CELLS) {
+    const size = `${others.length} rows of ${columns.length} columns`;
+    throw new ExpectedError(`'${file.name}' is too large to parse (${size}).`, 'file_too_large');
+  }
+  const headers = readHeaders(first, columns, options, warnings);
+  const rows = (isUntyped ? typeCells(others) : others).map(row => toRecord(headers, columns, row, options));
   return { headers, rows, sheetName, totalRows: rows.length, warnings };
+}
+
+/** Some files have a stray cell in the last of 16,384 columns. Each row would get a field for all those between. */
+function filledColumns(rows: readonly Cells[]): number[] {
+  const filled = new Set<number>();
+  for (const row of rows) {
+    // The arrays may be sparse, and `forEach` skips holes.
+    row.forEach((cell, column) => {
+      if (cell !== null && cell !== '') filled.add(column);
+    });
+  }
+  return [...filled].sort((a, b) => a - b);
 }
 
 /**
@@ -142,7 +163,7 @@ async function readWorkbook(
     return { sheetName };
   }
   const range = filledRange(found['!data']);
-  const cells = utils.sheet_to_json<Cells>(found, { header: 1, defval: null, blankrows: false, UTC: true, range });
+  const cells = utils.sheet_to_json<Cells>(found, { header: 1, blankrows: false, UTC: true, range });
   return { sheetName, cells, isUntyped: bookType === 'html' };
 }
 
@@ -164,11 +185,16 @@ function filledRange(rows: readonly (readonly CellObject[])[]): Range {
 const chooseSheet = (names: readonly string[], sheet: string | number | undefined) =>
   typeof sheet === 'number' ? names[sheet] : names.find(name => name === sheet);
 
-function readHeaders(cells: Cells, options: SpreadsheetOptions, warnings: string[]): string[] {
+function readHeaders(
+  cells: Cells,
+  columns: readonly number[],
+  options: SpreadsheetOptions,
+  warnings: string[],
+): string[] {
   const headers: string[] = [];
   const seen = new Set<string>();
-  for (const [index, cell] of cells.entries()) {
-    const text = String(coerceCell(cell, options) ?? '');
+  for (const index of columns) {
+    const text = String(coerceCell(cells[index], options) ?? '');
     const isEmpty = text.trim() === '';
     const header = isEmpty ? `__EMPTY_${index + 1}` : options.trimHeaders ? text.trim() : text;
     if (isEmpty) warnings.push(`column ${index + 1} has an empty header — renamed to '${header}'`);
@@ -183,8 +209,8 @@ function readHeaders(cells: Cells, options: SpreadsheetOptions, warnings: string
 }
 
 /** Built from entries, so that a header such as `__proto__` is a plain key. */
-const toRecord = (headers: readonly string[], cells: Cells, options: SpreadsheetOptions) =>
-  Object.fromEntries(headers.map((header, index) => [header, coerceCell(cells[index], options)]));
+const toRecord = (headers: readonly string[], columns: readonly number[], cells: Cells, options: SpreadsheetOptions) =>
+  Object.fromEntries(headers.map((header, at) => [header, coerceCell(cells[columns[at] as number], options)]));
 
 function coerceCell(cell: unknown, { coerceDates }: SpreadsheetOptions): unknown {
   if (!(cell instanceof Date) || !coerceDates) return cell ?? null;
