@@ -58,7 +58,7 @@ export interface BrowserShellOptions {
   /** Path of the host's icon. */
   readonly icon: string;
   readonly pages: PageSource;
-  /** What most windows have in common. One is always opened ahead, so that the next appears at once. */
+  /** What most windows have in common. Where that works, one is opened ahead, so that the next appears at once. */
   readonly spareWindow?: SpareWindowOptions;
   /** Path of the Chromium executable. */
   readonly browser: string;

@@ -104,6 +104,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #bounds: FrameBounds;
   #frame: X11Frame | undefined;
   #isFocusEmulated = false;
+  #lacksRoute = false;
   #capturedKeys: readonly KeyCombination[] = [];
   #onCapturedKey: (input: KeyInput) => void = () => {};
 
@@ -169,7 +170,20 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#resolveSession(session);
   }
 
-  /** Gives the page of a window that was opened ahead its title and route. */
+  /** Gives a window that was opened ahead its purpose. Its page learns of it with `showRoute`. */
+  reuse(options: WindowOptions): void {
+    this.options = options;
+    this.title = options.title;
+    this.#lacksRoute = true;
+  }
+
+  /** Loads the page again after a crash. */
+  async reload(): Promise<void> {
+    const session = await this.session;
+    if (this.#lacksRoute) await session.trySend('Page.navigate', { url: this.address });
+    else await session.trySend('Page.reload');
+  }
+
   async showRoute(): Promise<void> {
     const session = await this.session;
     await this.hasLoaded;
@@ -178,6 +192,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     await session.evaluate(
       `document.title = ${JSON.stringify(title)}; location.replace(${JSON.stringify(`#${route}`)})`,
     );
+    this.#lacksRoute = false;
   }
 
   /** Applies the requested bounds, which Chromium doesn't always honour. Move and resize events start afterwards. */

@@ -1,28 +1,19 @@
 import type { ChildProcess } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
-import os from 'node:os';
 import { finished } from 'node:stream/promises';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { GuardMessage, PageMessage, PageNotification } from '#rarezaz/bridge/wire.ts';
 import type { Bounds, ProcessEnd, WindowOptions } from '../desktop-shell.ts';
 import type { WindowOwner } from '../x11/connection.ts';
 import type { X11Frame, X11Frames } from '../x11/frames.ts';
-import { BrowserWindow, type WindowHost } from './browser-window.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
-import {
-  type BrowserProgram,
-  launchBrowser,
-  OPENING_TITLE,
-  OPENING_URL,
-  openAppWindow,
-  WINDOW_INSTANCE,
-} from './launch.ts';
+import { type BrowserProgram, launchBrowser, WINDOW_INSTANCE } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
-import { type Placement, placeWindow } from './placement.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { RequestInterceptor } from './request-interceptor.ts';
 import { Session } from './session.ts';
+import { type OpenerBrowser, WindowOpener } from './window-opener.ts';
 
 /** Callbacks from the browser to the shell. */
 export interface BrowserOwner {
@@ -43,37 +34,23 @@ export interface BrowserOwner {
 /** Minimum interval between reloads after a crash, to avoid a crash loop. */
 const RELOAD_INTERVAL_MS = 60_000;
 
-const OPEN_TIMEOUT_MS = 20_000;
-/** A window that waits for its page's title or first paint is shown after this time anyway. */
-const SHOW_TIMEOUT_MS = 5000;
 const MAX_STDERR_LENGTH = 1000;
 const STDERR_TIMEOUT_MS = 1000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
-/** By then, the last window and its page have settled. */
-const SPARE_DELAY_MS = 500;
-
-type ShowWindow = () => Promise<void>;
-
-/** A window that was opened ahead, and waits off the screen. Only a route is missing. */
-interface SpareWindow {
-  readonly window: BrowserWindow;
-  readonly opened: Promise<ShowWindow | undefined>;
-}
-
 /** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
-export class Browser implements WindowHost {
+export class Browser implements OpenerBrowser {
   readonly windows: BrowserWindow[] = [];
   readonly scripts: PageScripts;
 
-  readonly #program: BrowserProgram;
+  readonly program: BrowserProgram;
   readonly #urls: HostUrls;
   readonly #requests: RequestInterceptor;
   readonly #owner: BrowserOwner;
   readonly #process: ChildProcess;
   readonly #connection: BrowserConnection;
   readonly #exited: Promise<void>;
-  readonly #frames: Promise<X11Frames | undefined>;
+  readonly frames: Promise<X11Frames | undefined>;
   /** When each window's page was last reloaded after a crash. */
   readonly #lastReloadAt = new WeakMap<BrowserWindow, number>();
   #isClosing = false;
@@ -85,20 +62,17 @@ export class Browser implements WindowHost {
   readonly #sessions = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
   /** Pages only, by target id, which is also the id of the page's top frame. */
   readonly #pages = new Map<string, { readonly session: Session; window: BrowserWindow | undefined }>();
-  /** Windows open one at a time, so any other page that appears meanwhile is known to be unwanted. */
-  #openQueue: Promise<void> = Promise.resolve();
-  #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
-  #spare: SpareWindow | undefined;
+  readonly #opener: WindowOpener;
 
   constructor(program: BrowserProgram, urls: HostUrls, owner: BrowserOwner) {
-    this.#program = program;
+    this.program = program;
     this.#urls = urls;
     this.#requests = new RequestInterceptor(urls, (method, params) => this.send(method, params));
     this.#owner = owner;
     this.scripts = new PageScripts(urls);
     this.#process = launchBrowser(program);
     // Imported after the launch, which the large X11 library would delay.
-    this.#frames = program.isHeadless
+    this.frames = program.isHeadless
       ? Promise.resolve(undefined)
       : import('../x11/frames.ts').then(({ X11Frames }) => X11Frames.connect());
     this.#connection = new BrowserConnection(this.#process, event => this.#onEvent(event));
@@ -109,9 +83,11 @@ export class Browser implements WindowHost {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
     });
+    this.#opener = new WindowOpener(this);
     void this.#exited.then(() => {
+      this.#opener.close();
       for (const window of [...this.windows]) this.#removeWindow(window);
-      void this.#frames.then(frames => frames?.close());
+      void this.frames.then(frames => frames?.close());
       if (!this.#isClosing) owner.exitedUnexpectedly();
     });
   }
@@ -157,17 +133,21 @@ export class Browser implements WindowHost {
     ]);
   }
 
-  get #windowOwner(): WindowOwner {
+  get origin(): string {
+    return this.#urls.origin;
+  }
+
+  get windowOwner(): WindowOwner {
     // Without a PID the browser didn't start, and opens no windows.
     return { processId: this.#process.pid ?? 0, instance: WINDOW_INSTANCE };
   }
 
   async claimFrame(): Promise<X11Frame | undefined> {
-    const frames = await this.#frames;
+    const frames = await this.frames;
     if (!frames) return undefined;
     // Without screen information, assume a pixel ratio of 1.
-    const [screen] = await this.#screens().catch(() => []);
-    return frames.claim(this.#windowOwner, screen?.devicePixelRatio ?? 1);
+    const [screen] = await this.screens().catch(() => []);
+    return frames.claim(this.windowOwner, screen?.devicePixelRatio ?? 1);
   }
 
   send<Result = unknown>(method: string, params: object): Promise<Result> {
@@ -185,10 +165,10 @@ export class Browser implements WindowHost {
       if (targetId) return void (await this.send('Target.closeTarget', { targetId }));
       await this.send('Target.openDevTools', page);
     };
-    this.#openQueue = this.#openQueue.then(toggle).catch(error => console.error('[shell] DevTools:', error.message));
+    void this.#opener.run(toggle).catch(error => console.error('[shell] DevTools:', error.message));
   }
 
-  async #screens(): Promise<readonly (Bounds & Pick<ScreenInfo, 'devicePixelRatio'>)[]> {
+  async screens(): Promise<readonly (Bounds & Pick<ScreenInfo, 'devicePixelRatio'>)[]> {
     const { sessionId } = await this.send<{ sessionId: string }>('Target.attachToBrowserTarget', {});
     const { screenInfos } = await this.#connection.send<{ screenInfos: ScreenInfo[] }>(
       'Emulation.getScreenInfos',
@@ -207,96 +187,9 @@ export class Browser implements WindowHost {
   }
 
   open(options: WindowOptions): BrowserWindow {
-    const isSpare = this.#spare?.window.address === this.#addressOf({ ...options, route: '' });
-    const spare = isSpare ? this.#spare : undefined;
-    const window = spare?.window ?? new BrowserWindow(options, this);
-    if (spare) {
-      this.#spare = undefined;
-      window.options = options;
-      window.title = options.title;
-    }
-    window.address = this.#addressOf(options);
+    const window = this.#opener.open(options);
     this.windows.push(window);
-    this.#openQueue = this.#openQueue.then(() => this.#open(window, spare));
-    void this.#openQueue.then(() => setTimeout(() => void this.#openSpare(), SPARE_DELAY_MS).unref());
     return window;
-  }
-
-  #addressOf({ query, route }: Pick<WindowOptions, 'query' | 'route'>): string {
-    const text = new URLSearchParams(query).toString();
-    return `${this.#urls.origin}/${text && `?${text}`}${route ? `#${route}` : ''}`;
-  }
-
-  async #open(window: BrowserWindow, spare: SpareWindow | undefined): Promise<void> {
-    // Fails only when the browser has exited, which is reported on its own.
-    const screens = await this.#screens().catch(() => []);
-    const newest = this.windows.findLast(each => each.isPlaced);
-    const placement = placeWindow(window.options, newest?.bounds, screens);
-    try {
-      const show = await (spare?.opened ?? this.#load(window, placement));
-      if (spare) await withTimeout(SHOW_TIMEOUT_MS, window.showRoute(), undefined);
-      // Before it is shown, or the window would appear with the previous one's bounds and then jump.
-      await window.applyBounds(placement);
-      if (show) await withTimeout(SHOW_TIMEOUT_MS, window.whenReadyToShow(), undefined);
-      await show?.();
-      if (!window.isDestroyed) await window.place(placement);
-    } catch (error) {
-      console.error('[shell] a window did not open:', (error as Error).message);
-      this.#discard(window);
-    }
-  }
-
-  async #openSpare(): Promise<void> {
-    const canHide = await this.#frames;
-    // On a busy machine, the window could flash up before it is held back.
-    const isBusy = Number(os.loadavg()[0]) > os.availableParallelism();
-    const { spareWindow } = this.#program;
-    if (!spareWindow || this.#spare || isBusy || !canHide) return;
-    // The title is one that `#holdBack` replaces.
-    const size = { width: 1000, height: 700 };
-    const window = new BrowserWindow({ ...spareWindow, ...size, title: WINDOW_INSTANCE }, this);
-    window.address = this.#addressOf(spareWindow);
-    const opened = this.#openQueue.then(() => this.#load(window, size));
-    this.#spare = { window, opened };
-    // If it fails, the next window opens in the usual way.
-    this.#openQueue = opened.then(() => {}).catch(() => this.#discard(window));
-  }
-
-  /** Opens the window, if possible off the screen. Then the result is the function that shows it. */
-  async #load(window: BrowserWindow, placement: Placement): Promise<ShowWindow | undefined> {
-    const show = await this.#holdBack(window);
-    try {
-      await this.#createPage(window, placement);
-    } catch (error) {
-      await show?.();
-      throw error;
-    } finally {
-      this.#opening = undefined;
-      for (const page of this.#pages.values()) if (!page.window) void this.#closeUnwantedPage(page.session);
-    }
-    return show;
-  }
-
-  /** Hides the next window and replaces Chromium's URL-based titles. Resolves with the function that shows it. */
-  async #holdBack(window: BrowserWindow): Promise<ShowWindow | undefined> {
-    const { host } = new URL(this.#urls.origin);
-    const retitle = (title: string) => {
-      // In right-to-left languages, Chromium wraps its titles in direction marks.
-      const text = title.replace(/[\u200e\u200f\u202a-\u202e]/g, '');
-      return text === OPENING_TITLE || text.startsWith(host) ? window.title : title;
-    };
-    return (await this.#frames)?.holdNext(this.#windowOwner, retitle);
-  }
-
-  async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
-    if (this.#isClosing) throw new Error('the browser is closing');
-    // An unguessable URL identifies the page that requests it as our new window.
-    const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
-    const { promise: opened, resolve } = Promise.withResolvers<boolean>();
-    this.#opening = { url, window, done: () => resolve(true) };
-    if (this.#program.isHeadless) await this.send('Target.createTarget', { url, newWindow: true, ...placement });
-    else openAppWindow(this.#program, url);
-    if (!(await withTimeout(OPEN_TIMEOUT_MS, opened, false))) throw new Error('the browser took too long');
   }
 
   #onEvent({ method, params, sessionId }: BrowserEvent): void {
@@ -320,7 +213,7 @@ export class Browser implements WindowHost {
     'Target.targetCrashed': ({ targetId, status, errorCode }) => {
       const { session, window } = this.#pages.get(targetId) ?? {};
       if (!session || !window) return;
-      if (window === this.#spare?.window) return this.#discard(window);
+      if (this.#opener.dropSpare(window, 'its page has crashed')) return;
       session.contexts.clear();
       this.#connection.rejectPending(session.id);
       const reason = status === 'killed' || status === 'oom' ? status : 'crashed';
@@ -330,7 +223,7 @@ export class Browser implements WindowHost {
         (this.#lastReloadAt.get(window) ?? -RELOAD_INTERVAL_MS) + RELOAD_INTERVAL_MS - performance.now(),
       );
       this.#lastReloadAt.set(window, performance.now() + wait);
-      setTimeout(() => void session.trySend('Page.reload'), wait).unref();
+      setTimeout(() => void window.reload(), wait).unref();
     },
     // If refusing fails too, the request is already gone.
     'Fetch.requestPaused': request =>
@@ -397,7 +290,7 @@ export class Browser implements WindowHost {
     this.#sessions.set(sessionId, entry);
     if (type === 'page') this.#pages.set(targetId, entry);
     this.#setUpSession(session, type === 'page');
-    if (type === 'page' && !this.#opening) void this.#closeUnwantedPage(session);
+    if (type === 'page' && !this.#opener.isOpening) void this.#closeUnwantedPage(session);
   }
 
   /** Sends all setup commands before resuming the page, without awaiting them: a paused page blocks its opener. */
@@ -406,10 +299,14 @@ export class Browser implements WindowHost {
     void session.trySend('Runtime.enable');
     // With `Runtime.enable`, each `addEventListener` captures a stack trace, which makes V8 reparse the script.
     void session.trySend('Runtime.setMaxCallStackSizeToCapture', { size: 0 });
-    void session.trySend('Emulation.setLocaleOverride', { locale: this.#program.language });
+    void session.trySend('Emulation.setLocaleOverride', { locale: this.program.language });
     this.scripts.inject(session, isPage);
     void session.trySend('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     void session.trySend('Runtime.runIfWaitingForDebugger');
+  }
+
+  closeUnwantedPages(): void {
+    for (const { session, window } of this.#pages.values()) if (!window) void this.#closeUnwantedPage(session);
   }
 
   /** Closes a page that the host didn't open. It must have been resumed first, or its opener hangs. */
@@ -442,12 +339,12 @@ export class Browser implements WindowHost {
   async #onRequestPaused(paused: PausedRequest): Promise<void> {
     const { requestId, frameId, request } = paused;
     const page = this.#pages.get(frameId);
-    if (page && this.#opening && request.url === this.#opening.url) {
-      const { window, done } = this.#opening;
-      page.window = window;
-      await this.#requests.redirect(requestId, window.address);
-      window.attach(page.session);
-      done();
+    const newWindow = page && this.#opener.windowFor(request.url);
+    if (newWindow) {
+      page.window = newWindow;
+      await this.#requests.redirect(requestId, newWindow.address);
+      newWindow.attach(page.session);
+      this.#opener.onAttached();
     } else if (page && !page.window) {
       // An unwanted page that is about to be closed.
       await this.#requests.refuse(requestId);
@@ -456,13 +353,12 @@ export class Browser implements WindowHost {
     }
   }
 
-  #discard(window: BrowserWindow): void {
+  discard(window: BrowserWindow): void {
     window.close();
     this.#removeWindow(window);
   }
 
   #removeWindow(window: BrowserWindow): void {
-    if (this.#spare?.window === window) this.#spare = undefined;
     const index = this.windows.indexOf(window);
     if (index < 0) return;
     this.windows.splice(index, 1);
@@ -473,6 +369,7 @@ export class Browser implements WindowHost {
   /** Closes the windows before the browser, so that pages can make their last calls and flush their storage. */
   async close(): Promise<void> {
     this.#isClosing = true;
+    this.#opener.close();
     // The commands below may fail as the browser exits; the timeout covers every other failure.
     const killTimer = setTimeout(() => this.kill(), CLOSE_TIMEOUT_MS);
     if (this.#pages.size > 0) {

@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import os, { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
@@ -323,11 +324,32 @@ test.skipIf(!hasScreen)('a window that was opened ahead becomes the next one of 
   const page = await next.page.executeScript('[document.title, location.hash, history.length, innerWidth]');
   expect(page).toEqual(['Next', '#/app/%22x%22', 1, 500]);
 
+  // One whose page crashes as it is wanted loads with its route.
+  await openSpare();
+  const crashed = shell.createWindow({ title: 'Crashed', width: 500, height: 350, query, route: '/app/y' });
+  await (await crashed.session).trySend('Page.crash');
+  await vi.waitFor(async () => expect(await crashed.page.executeScript('location.hash')).toBe('#/app/y'));
+  crashed.close();
+
   // The host may quit with its last visible window.
   await openSpare();
   const closed = new Promise<void>(resolve => shell.on('all-windows-closed', resolve));
   for (const window of [next, other, first]) window.close();
   await closed;
+});
+
+test.skipIf(!hasScreen)('quitting while a window is being opened ahead kills no browser', async () => {
+  using _load = vi.spyOn(os, 'loadavg').mockReturnValue([0, 0, 0]);
+  const { shell, folder, close } = headlessShell(PAGES, { isHeadless: false, spareWindow: { query: {} } });
+  onTestFinished(close);
+  await shell.whenReady();
+  using hold = vi.spyOn(X11Frames.prototype, 'holdNext');
+  shell.createWindow({ title: 'First', width: 400, height: 300 });
+  await vi.waitFor(() => expect(hold).toHaveBeenCalledTimes(2));
+  await delay(20);
+  await shell.quit();
+  const preferences = readFileSync(join(folder, 'user-data/browser/Default/Preferences'), 'utf8');
+  expect(JSON.parse(preferences).profile.exit_type).toBe('Normal');
 });
 
 /** A shell whose dev server never answers. */
