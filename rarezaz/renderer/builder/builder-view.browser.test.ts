@@ -356,7 +356,9 @@ describe('the preview', () => {
     await stage.open('lost');
     await text('The preview appears here once the app has content.').waitFor();
     await stage.setOpened('lost', { spec: pageOf([{ type: 'Text', content: 'Built meanwhile' }]) });
-    await stage.answer('builder.turnState', { live: false, messages: [{ id: 'u', role: 'user', text: 'A shop' }] });
+    const reply = { id: 'a', role: 'assistant', text: 'Ready.' };
+    const messages = [{ id: 'u', role: 'user', text: 'A shop' }, reply];
+    await stage.answer('builder.turnState', { live: false, messages });
     await send('A shop');
     await stage.emit();
     await stage.page.evaluate(() => window.tested.bridge.emit('stream:frame', { id: 'turn', kind: 'end' }));
