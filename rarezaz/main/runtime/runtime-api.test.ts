@@ -42,7 +42,7 @@ beforeAll(async () => {
   const spec = appSpec({
     data: { collections: { plants: { schema: { name: 'string' } } } },
     access: { roles: ['gardener', 'guide'].map(id => ({ id, label: id })) },
-    session: { titleHint: { from: ['topic'] } },
+    session: { titleHint: { from: ['topic'], expression: 'state.title' } },
     agents: { guide: { mode: 'main', allowedOperations: ['count'] }, silent: { mode: 'sub' } },
     operations: {
       whoAmI,
@@ -140,6 +140,15 @@ describe('operations of a window', () => {
     expect(await run({ ...plant, origin: 'user' })).toMatchObject({ sessionRenamed: 'topic: Spring roses' });
     expect(await run({ ...plant, origin: 'user' })).toMatchObject({ sessionRenamed: null });
     expect(await getSession(owner, 'garden', sessionId)).toMatchObject({ name: 'topic: Spring roses' });
+  });
+
+  test("the app's own title needs no service, not even right after one that gave none", async () => {
+    service.answerWith('/api/rarezaz/name-session', dropConnection);
+    onTestFinished(() => service.answerWith('/api/rarezaz/name-session'));
+    const plant = { operation: 'plant', params: { name: 'Rose', topic: 'Spring roses' }, origin: 'user' } as const;
+    expect(await run(plant)).toMatchObject({ sessionRenamed: null });
+    await api.saveSessionState(sessionId, { title: 'My roses' });
+    expect(await run(plant)).toMatchObject({ sessionRenamed: 'My roses' });
   });
 });
 

@@ -197,13 +197,15 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
       if (!(await sessionAcceptsAutoName(tenantId, sessionId))) return null;
       const context = { kind: 'fields', fields } as const;
       const request: SessionNamingRequest = { tenantId, appId, sessionId, ...this.#payer, titleHint, context };
-      const requestName = async () => {
-        const { name } = await getControlPlane().nameSession(request);
+      const requestName = async (changes: Partial<SessionNamingRequest> = {}) => {
+        const { name } = await getControlPlane().nameSession({ ...request, ...changes });
         if (name !== null) this.emit('session-named', sessionId, name);
         return name;
       };
-      // An empty context needs no request, so bypass the namer: it must not start the retry cooldown.
-      return await (buildContextText(request) === '' ? requestName() : this.#namer.name(sessionId, requestName));
+      // Without fields nothing is sent: only the app's own expression can name the session, whatever the service does.
+      const ownName = await requestName({ context: { kind: 'fields', fields: {} } });
+      if (ownName !== null || buildContextText(request) === '') return ownName;
+      return await this.#namer.name(sessionId, () => requestName());
     } catch {
       // Naming is optional and must not fail the operation that triggered it.
       return null;
