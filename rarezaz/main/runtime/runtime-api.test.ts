@@ -58,6 +58,11 @@ beforeAll(async () => {
           paramsSchema: { name: 'string' },
         },
       ),
+      // Nobody awaits the updates.
+      water: operation(`async (params, ctx) => {
+        const some = await ctx.db.query({ collection: 'beds', limit: 20 });
+        some.forEach(async ({ _id }) => ctx.db.update({ collection: 'beds', where: { _id }, patch: { isWet: true } }));
+      }`),
       refuse: operation("async () => { throw Object.assign(new Error('Out of soil'), { code: 'no_soil' }) }"),
     },
   });
@@ -83,6 +88,17 @@ describe('operations of a window', () => {
       result: { kind: 'user', id: owner, isOwner: true, roles: ['gardener', 'guide'] },
       sessionRenamed: null,
     });
+  });
+
+  test('have made all their changes when they end, in a large collection, too', async () => {
+    const call = async (name: string, params: object) => {
+      const request = { operation: `platform.db.${name}`, params: { collection: 'beds', ...params } };
+      const { result, resultJson } = await run(request);
+      return resultJson ? JSON.parse(new TextDecoder().decode(resultJson)) : result;
+    };
+    await call('insert', { rows: Array.from({ length: 2500 }, (_, n) => ({ n })) });
+    await run({ operation: 'water' });
+    expect(await call('aggregate', { op: 'count', where: { isWet: true } })).toEqual({ value: 20 });
   });
 
   test('honor previewAs only in preview sessions', async () => {
