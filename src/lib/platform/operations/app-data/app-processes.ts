@@ -105,13 +105,17 @@ class AppProcess {
     });
     killOnHostExit(this.#child);
     this.#child.on('message', reply => this.#finish(reply as TaskReply));
-    this.#child.on('error', error => this.end(error));
-    this.exited = new Promise(resolve =>
+    this.exited = new Promise(resolve => {
+      this.#child.on('error', error => {
+        // It has not started, so there will be no 'exit'.
+        if (this.#child.pid === undefined) resolve();
+        this.end(error);
+      });
       this.#child.on('exit', (code, signal) => {
         resolve();
         this.end(signal ? OUT_OF_MEMORY : new Error(`an app's data process ended with code ${code}`));
-      }),
-    );
+      });
+    });
   }
 
   async run(task: TaskName, args: readonly unknown[]): Promise<SerializedJson> {

@@ -1,6 +1,6 @@
 // Decides where work on an app's data runs: on this thread, or in a process of the app if other apps would wait for it.
 // Both run the same functions.
-import { type SQL, sql } from 'drizzle-orm';
+import { sql } from 'drizzle-orm';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { fieldAt, ownField, textOf } from '#base/records.ts';
 import { activeDb, getLocalDb } from '#infra/db/db.ts';
@@ -63,33 +63,25 @@ async function isLargeCall(operation: string, params: unknown, context: Operatio
   if (operation === 'platform.db.insert') return false;
   const collection = await findCollection(context, textOf(fieldAt(params, 'collection')));
   if (!collection) return false;
-  const id = fieldAt(params, 'where', '_id');
-  return typeof id === 'string'
-    ? isTrue(
-        context.appId,
-        sql`octet_length(data) > ${MAX_BYTES_AT_ONCE} FROM ${tableOf(collection.id)} WHERE id = ${id}`,
-      )
-    : isLargeCollection(context.appId, collection.id);
+  return isLarge(context.appId, collection.id, fieldAt(params, 'where', '_id'));
 }
 
-const tableOf = (collectionId: string) => sql.raw(collectionTable(collectionId));
-
-/** The last row's id is at least the number of rows. Finding it and the rows' sizes takes no reading of their data. */
-function isLargeCollection(appId: string, collectionId: string): Promise<boolean> {
-  const table = tableOf(collectionId);
-  return isTrue(
-    appId,
-    sql`CASE WHEN (SELECT max(rowid) FROM ${table}) > ${MAX_ROWS} THEN 1
-      ELSE (SELECT total(octet_length(data)) > ${MAX_BYTES} FROM ${table}) END`,
-  );
-}
-
-/** If this fails, such as for an app that is being removed, the work itself reports the error. */
-async function isTrue(appId: string, condition: SQL): Promise<boolean> {
+/**
+ * Whether a collection is large, or one of its rows. The last row's `rowid` is at least the number of rows. Finding it
+ * and the rows' sizes takes no reading of their data.
+ */
+async function isLarge(appId: string, collectionId: string, rowId?: unknown): Promise<boolean> {
+  const table = sql.raw(collectionTable(collectionId));
+  const query =
+    typeof rowId === 'string'
+      ? sql`SELECT octet_length(data) > ${MAX_BYTES_AT_ONCE} AS isLarge FROM ${table} WHERE id = ${rowId}`
+      : sql`SELECT CASE WHEN (SELECT max(rowid) FROM ${table}) > ${MAX_ROWS} THEN 1
+          ELSE (SELECT total(octet_length(data)) > ${MAX_BYTES} FROM ${table}) END AS isLarge`;
   try {
-    const [row] = await (await getCollectionDb(appId)).all<Record<string, number>>(sql`SELECT ${condition}`);
-    return row !== undefined && Object.values(row)[0] === 1;
+    const [row] = await (await getCollectionDb(appId)).all<{ isLarge: number }>(query);
+    return row?.isLarge === 1;
   } catch {
+    // The table may be missing, such as that of an app that is being removed. The work itself reports the error.
     return false;
   }
 }
@@ -121,6 +113,6 @@ export async function runAppTask<Name extends keyof Tasks>(
 
 async function isLargeScope({ appId, collectionIds, newCollections = 0 }: TaskScope): Promise<boolean> {
   if (collectionIds.length + newCollections > MAX_COLLECTIONS) return true;
-  for (const id of collectionIds) if (await isLargeCollection(appId, id)) return true;
+  for (const id of collectionIds) if (await isLarge(appId, id)) return true;
   return false;
 }
