@@ -15,6 +15,9 @@ export const DEEP_LINK_PROTOCOL = 'kivo';
 /** How the desktop knows app packages. */
 export const PACKAGE_FILE_TYPE = { name: 'Kivo app package', extension: 'kivoapp', mimeType: 'application/x-kivoapp' };
 
+/** Marks a start at login on the command line. */
+export const LOGIN_ARGUMENT = '--hidden';
+
 /** Increment on any breaking change to the IPC contract. */
 export const IPC_CONTRACT_VERSION = 1;
 

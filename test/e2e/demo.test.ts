@@ -31,6 +31,10 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 /** Starts the host and opens the example's row in the launchpad. */
 async function start(): Promise<Page> {
   await host.start();
+  return openRow();
+}
+
+async function openRow(): Promise<Page> {
   const launchpad = await host.window(/^\/$/);
   await launchpad.getByRole('listitem').getByRole('button', { name: 'Reading list' }).click();
   return launchpad;
@@ -77,9 +81,11 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await image.scrollIntoViewIfNeeded();
   await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(7);
 
-  // Started again while it runs, the host offers later edits too.
+  // Started again while it runs, the host opens a closed launchpad, and offers later edits too.
+  await launchpad.close();
   writeExample('Third edition');
   expect(await host.startSecond()).toBe('Kivo Rarezaz is already running.\n');
+  launchpad = await openRow();
   await button(launchpad, 'Update').click();
   await launchpad.getByText('Up to date with the cloud').waitFor();
 

@@ -1,6 +1,7 @@
 import { TaskQueue } from '#base/keyed-queue.ts';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { dockBadgeCount, type RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
+import { LOGIN_ARGUMENT } from '#rarezaz/shared/product.ts';
 import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, Menu, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppStore } from '../apps/app-store.ts';
@@ -32,9 +33,6 @@ interface WindowEntry extends Omit<OpenedWindow, 'window'> {
   model?: RarezazIntegrationModel | undefined;
   modelJson?: string;
 }
-
-/** Marks a start at login on the command line. */
-export const LOGIN_ARGUMENT = '--hidden';
 
 const DOCK_BADGE_MAX = 99;
 

@@ -12,14 +12,15 @@ const sessions = (count: number): SessionSummary[] =>
   Array.from({ length: count }, (_, n) => ({ id: `session${n}-id`, name: n === 0 ? null : `#${n}`, createdAt: '' }));
 const source = { appId: 'a', sessionId: 'session1-id', mode: 'switcher', sessions: sessions(2), send() {} } as const;
 const emptyModel = { shortcuts: [], dockBadge: '' };
-const withSessions = ['minimize', 'zoom', '-', 'session0', '#1'];
+const plain = ['minimize', 'zoom', '-', 'Kivo Rarezaz'];
+const withSessions = [...plain, '-', 'session0', '#1'];
 
 test.each([
-  ['no model yet', undefined, ['New Session', '-', 'quit'], []],
+  ['no model yet', undefined, ['New Session', '-', 'quit'], plain],
   ['no declared mode', {}, ['New Session', '-', 'quit'], withSessions],
-  ['sidebar', { sessions: 'sidebar' }, ['New Session', '-', 'quit'], []],
+  ['sidebar', { sessions: 'sidebar' }, ['New Session', '-', 'quit'], plain],
   ['documents', { sessions: 'documents' }, ['New', 'Open Recent', '-', 'quit'], withSessions],
-  ['hidden', { sessions: 'hidden' }, ['quit'], []],
+  ['hidden', { sessions: 'hidden' }, ['quit'], plain],
 ] as const)('the File and Window menus: %s', async (_name, model, file, window) => {
   const { context } = await recordedHost();
   const menu = buildAppWindowMenu(context, { ...source, model: model && { ...emptyModel, ...model } });

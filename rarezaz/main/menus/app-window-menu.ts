@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Translator } from '#i18n/translator.ts';
 import type { RarezazSessionMode } from '#platform/dsl/document/rarezaz.ts';
 import { parseAccelerator } from '#platform/runtime/accelerator.ts';
+import { PRODUCT_NAME } from '#rarezaz/shared/product.ts';
 import type { Menu, MenuItem } from '#rarezaz/shell/desktop-shell.ts';
 import { inBackground } from '../background.ts';
 import type { HostContext } from '../context.ts';
@@ -17,7 +18,7 @@ type Command = Pick<Extract<MenuItem, { type: 'item' }>, 'click' | 'accelerator'
 
 /** The menu bar of an app window: the menus that the app declares, between the host's File, Edit, Window and Help. */
 export function buildAppWindowMenu(
-  { shell, locale, windows, updater }: HostContext,
+  { shell, locale, windows, launchpad, updater }: HostContext,
   { appId, sessionId, mode: windowMode, model, sessions, send }: WindowMenuSource,
 ): Menu {
   const t = makeT(locale);
@@ -48,7 +49,13 @@ export function buildAppWindowMenu(
 
   const listsSessions = model && recent.length > 0 && (mode === 'switcher' || mode === 'documents');
   const sessionRadios = recent.map((session): MenuItem => ({ type: 'radio', ...session }));
-  const windowItems = [...standard('minimize', 'zoom'), SEPARATOR, ...sessionRadios];
+  const home: MenuItem = { type: 'item', label: PRODUCT_NAME, click: () => launchpad.open() };
+  const windowItems = [
+    ...standard('minimize', 'zoom'),
+    SEPARATOR,
+    home,
+    ...(listsSessions ? [SEPARATOR, ...sessionRadios] : []),
+  ];
   const helpItems = [...(isMac ? [] : [checkForUpdatesItem(t, checkForUpdates)]), versionItem(shell.appVersion)];
 
   return [
@@ -56,7 +63,7 @@ export function buildAppWindowMenu(
     fileMenu,
     { type: 'standard-menu', role: 'edit' },
     ...appMenus.filter(menu => menu !== appFile),
-    { type: 'standard-menu', role: 'window', ...(listsSessions && { items: windowItems }) },
+    { type: 'standard-menu', role: 'window', items: windowItems },
     { type: 'standard-menu', role: 'help', items: helpItems },
   ];
 }

@@ -40,6 +40,22 @@ test('queues early requests and delivers each exactly once', () => {
 });
 
 test.each([
+  [[], ['/']],
+  [['notes.txt'], ['/']],
+  [['--hidden'], []],
+  [['kivo://unknown/a'], []],
+  [['a.kivoapp'], []],
+])('a second start with the arguments %j asks for the routes %j', (argv, routes) => {
+  const shell = new RecordingShell();
+  const launchRequests = new LaunchRequests(shell);
+  const receiver = { route: vi.fn(), file: vi.fn(), token: vi.fn() };
+  shell.emit('second-start', argv);
+  expect(launchRequests.begin(receiver).routes).toEqual(routes);
+  shell.emit('second-start', argv);
+  expect(receiver.route.mock.calls.flat()).toEqual(routes);
+});
+
+test.each([
   ['file:///home/ada/My%20apps/%E6%9C%AC.kivoapp', ['/home/ada/My apps/本.kivoapp']],
   ['/home/ada/100%.KIVOAPP', ['/home/ada/100%.KIVOAPP']],
   ['file://elsewhere/a.kivoapp', []],

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import { DEEP_LINK_PROTOCOL, PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
+import { DEEP_LINK_PROTOCOL, LOGIN_ARGUMENT, PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 
 export interface DeepLink {
@@ -69,7 +69,12 @@ export class LaunchRequests {
   constructor(shell: Pick<DesktopShell, 'on'>) {
     shell.on('open-url', url => this.#link(url));
     shell.on('open-file', path => this.#file(path));
-    shell.on('second-start', argv => this.addArguments(argv));
+    shell.on('second-start', argv => {
+      const isRequest = (argument: string) => argument.startsWith(SCHEME) || packagePath(argument) !== undefined;
+      if (argv.some(argument => argument === LOGIN_ARGUMENT || isRequest(argument))) this.addArguments(argv);
+      // The user has clicked the program's icon.
+      else this.#route('/');
+    });
   }
 
   /** Reads links and package files from a command line, ignoring all other arguments. */
@@ -98,8 +103,12 @@ export class LaunchRequests {
       if (this.#receiver) this.#receiver.token(link.token);
       else this.#token = link.token;
     }
-    if (this.#receiver) this.#receiver.route(link.route);
-    else this.#routes.push(link.route);
+    this.#route(link.route);
+  }
+
+  #route(route: string): void {
+    if (this.#receiver) this.#receiver.route(route);
+    else this.#routes.push(route);
   }
 
   #file(path: string): void {

@@ -1,11 +1,10 @@
-import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
+import { ASSET_PROTOCOL, LOGIN_ARGUMENT } from '#rarezaz/shared/product.ts';
 import type { DesktopShell, ProcessEnd } from '#rarezaz/shell/desktop-shell.ts';
 import { reconcileInstalledApps } from '../apps/reconcile.ts';
 import { inBackground, warnOnFailure } from '../background.ts';
 import type { CloudAddress } from '../cloud/cloud.ts';
 import type { HostContext } from '../context.ts';
 import { makeT } from '../i18n.ts';
-import { LOGIN_ARGUMENT } from '../integration/integration.ts';
 import { registerIpc } from '../ipc/ipc.ts';
 import { buildAppMenu } from '../menus/menu.ts';
 import { installContentSecurityPolicy } from '../windows/content-security-policy.ts';
