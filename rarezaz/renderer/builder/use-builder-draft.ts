@@ -24,8 +24,8 @@ export interface DraftActions {
   reopen(): void;
   /** Keeps the earlier warnings unless new ones are given. */
   updateSpec(spec: unknown, warnings?: readonly string[]): void;
-  /** Changes the newest draft, which may be newer than the one that the screen shows. */
-  editSpec(edit: (spec: unknown) => unknown): void;
+  /** Changes the newest draft, which may be newer than the one that the screen shows. Resolves once that is shown. */
+  editSpec(edit: (spec: unknown) => unknown): Promise<void>;
   restartPreview(): void;
   /** Copies the app's rows and assets from the service into the local preview. */
   syncFromCloud(): void;
@@ -93,7 +93,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   const actions: DraftActions = {
     reopen,
     updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
-    editSpec: edit => void editSpec(edit),
+    editSpec,
     restartPreview: () => restartPreview(),
     syncFromCloud: () => void syncFromCloud(),
     catchUpWithTurn,

@@ -92,9 +92,9 @@ function SettingsTab(props: WorkspacePanelProps): ReactNode {
     );
   }
 
-  function applyRuntimeAppearance(reply: RuntimeAppearanceReply): void {
-    actions.editSpec(spec => withRuntimeAppearance(spec, reply));
+  function applyRuntimeAppearance(reply: RuntimeAppearanceReply): Promise<void> {
     if (reply.version) workspace.patch({ currentVersionNumber: reply.version.versionNumber });
+    return actions.editSpec(spec => withRuntimeAppearance(spec, reply));
   }
 
   async function leaveDeletedApp(): Promise<void> {

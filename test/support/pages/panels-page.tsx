@@ -74,7 +74,7 @@ function SettingsTab({ workspace, onPublish, onDeleted }: SettingsTabProps): Rea
             sessionModeLocked: session?.modeSource === 'user',
             shellScheme: shell?.scheme ?? null,
           }}
-          onRuntimeAppearance={setAppearance}
+          onRuntimeAppearance={async reply => setAppearance(reply)}
         />
       </RemixEnabledContext>
     </PublicSharingContext>

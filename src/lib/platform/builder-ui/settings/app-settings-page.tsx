@@ -2,12 +2,15 @@ import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { SettingsCard, SettingsColumn, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
-import type { RuntimeAppearanceReply } from '#rarezaz/shared/app-console.ts';
 import type { AppEditorProps } from '../api/service-copy.ts';
 import { AppSlugEditor } from './app-slug-editor.tsx';
 import { BasicInfoCard } from './basic-info-card.tsx';
 import { DeleteAppDialog } from './delete-app-dialog.tsx';
-import { type RuntimeAppearance, RuntimeAppearanceCard } from './runtime-appearance-card.tsx';
+import {
+  type RuntimeAppearance,
+  RuntimeAppearanceCard,
+  type RuntimeAppearanceCardProps,
+} from './runtime-appearance-card.tsx';
 import { AppStatsGrid } from './sharing/app-stats-grid.tsx';
 import { PublishAccessCard } from './sharing/publish-access-card.tsx';
 
@@ -17,7 +20,7 @@ export interface AppSettingsPageProps extends AppEditorProps {
   /** The service has deleted the app. The caller leaves the screen. */
   readonly onDeleted: () => void;
   readonly runtimeAppearance: RuntimeAppearance;
-  readonly onRuntimeAppearance: (reply: RuntimeAppearanceReply) => void;
+  readonly onRuntimeAppearance: RuntimeAppearanceCardProps['onSaved'];
 }
 
 /** The Builder's Settings tab, which edits the service's record of the app. */

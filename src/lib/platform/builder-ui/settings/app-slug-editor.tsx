@@ -5,7 +5,6 @@ import { ownField } from '#base/records.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { useCopy } from '#platform/ui-kit/hooks/use-copy.ts';
-import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
 import { patchApp } from '../api/app-api.ts';
@@ -37,7 +36,7 @@ function LockedSlug({ path }: { readonly path: string }): ReactNode {
 function SlugForm({ app, onPatch, prefix }: AppEditorProps & { readonly prefix: string }): ReactNode {
   const t = useTranslations('console.detail.settings');
   const common = useTranslations('common');
-  const [text, setText] = useKeptState(`slug ${app.id}`, '');
+  const [text, setText] = useState('');
   const [isConfirming, setIsConfirming] = useState(false);
   const [errorCode, setErrorCode] = useState<string | null>(null);
   const [isSaving, whileSaving] = useBusy();

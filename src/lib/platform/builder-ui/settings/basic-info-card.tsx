@@ -14,7 +14,7 @@ import { useRecordForm } from './use-record-form.ts';
 export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
   const t = useTranslations('console.detail.settings');
   const categoryText = useTranslations('appCategories');
-  const { fields, changes, edit, endEdits } = useRecordForm(`basic info ${app.id}`, {
+  const { fields, changes, edit, endEdits } = useRecordForm({
     name: app.name,
     description: app.description ?? '',
     category: app.category,

@@ -28,7 +28,8 @@ export interface RuntimeAppearance {
 export interface RuntimeAppearanceCardProps {
   readonly appId: string;
   readonly appearance: RuntimeAppearance;
-  readonly onSaved: (reply: RuntimeAppearanceReply) => void;
+  /** Resolves once `appearance` has what was saved. */
+  readonly onSaved: (reply: RuntimeAppearanceReply) => Promise<void>;
 }
 
 /** The labels are the same in every language. */
@@ -47,7 +48,7 @@ export function RuntimeAppearanceCard({ appId, appearance, onSaved }: RuntimeApp
   const t = useTranslations('console.detail.settings');
   const { sessionMode, shellScheme } = appearance;
   // Only what differs is sent: an unchanged mode would be locked against the Builder agent.
-  const form = useRecordForm(`runtime appearance ${appId}`, { sessionMode, shellScheme });
+  const form = useRecordForm({ sessionMode, shellScheme });
   const [isSaving, whileSaving] = useBusy();
   const [isUnlocking, whileUnlocking] = useBusy();
   const [isSaved, setIsSaved] = useFlash(SAVED_MARK_MS);
@@ -57,7 +58,7 @@ export function RuntimeAppearanceCard({ appId, appearance, onSaved }: RuntimeApp
     setIsSaved(false);
     setHasFailed(false);
     const reply = await requestApp<RuntimeAppearanceReply>(appId, 'PATCH', '', body);
-    if (reply.ok) onSaved(reply.body);
+    if (reply.ok) await onSaved(reply.body);
     else setHasFailed(true);
     return reply.ok;
   }

@@ -1,4 +1,4 @@
-import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
+import { useState } from 'react';
 
 export interface RecordForm<Fields extends object> {
   /** What the form shows. Fields that the user hasn't changed follow the record. */
@@ -6,17 +6,18 @@ export interface RecordForm<Fields extends object> {
   /** What differs from the record because the user changed it, with texts trimmed. */
   readonly changes: Partial<Fields>;
   readonly edit: (fields: Partial<Fields>) => void;
-  /** To be called once the changes are saved. What was edited meanwhile stays. */
+  /** To be called once the record has the saved changes. What was edited meanwhile stays. */
   readonly endEdits: () => void;
 }
 
-/** The state of a form over some fields of a record. Unsaved edits outlive the form; `key` names them. */
-export function useRecordForm<Fields extends object>(key: string, record: Fields): RecordForm<Fields> {
-  const [edits, setEdits] = useKeptState<Partial<Fields>>(key, {});
+/** The state of a form over some fields of a record. */
+export function useRecordForm<Fields extends object>(record: Fields): RecordForm<Fields> {
+  const [edits, setEdits] = useState<Partial<Fields>>({});
   return {
     fields: { ...record, ...edits },
     changes: difference(trimmed(edits), record),
-    edit: fields => setEdits(before => difference({ ...before, ...fields }, record)),
+    // Also a value that equals the record's: the record may be about to change to what was saved last.
+    edit: fields => setEdits(before => ({ ...before, ...fields })),
     endEdits: () => setEdits(now => difference(now, edits)),
   };
 }

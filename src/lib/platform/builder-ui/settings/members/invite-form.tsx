@@ -4,22 +4,20 @@ import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsCheckbox } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
-import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { extractEmails } from './extract-emails.ts';
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';
 import type { MemberActions } from './use-members.ts';
 
 export interface InviteFormProps {
-  readonly appId: string;
   readonly roles: readonly DeclaredRole[];
   readonly onInvite: MemberActions['inviteMembers'];
 }
 
 const MAX_ROWS = 5;
 
-export function InviteForm({ appId, roles, onInvite }: InviteFormProps): ReactNode {
+export function InviteForm({ roles, onInvite }: InviteFormProps): ReactNode {
   const t = useTranslations('console.detail.members');
-  const [text, setText] = useKeptState(`invitation ${appId}`, '');
+  const [text, setText] = useState('');
   const [chosenRoles, setChosenRoles] = useState<readonly string[]>([]);
   const [sendEmail, setSendEmail] = useState(true);
   const [isInviting, whileInviting] = useBusy();

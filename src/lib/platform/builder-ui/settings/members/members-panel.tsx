@@ -41,7 +41,7 @@ function AppMembers({ appId, roles, onRequestsChange, onOwnerRolesChange }: Memb
           {roles.length > 0 && settings && (
             <OwnerRolesBox roles={roles} ownerRoles={settings.ownerRoles} onChange={saveOwnerRoles} />
           )}
-          <InviteForm appId={appId} roles={roles} onInvite={actions.inviteMembers} />
+          <InviteForm roles={roles} onInvite={actions.inviteMembers} />
           {/* Sticky, because the row or setting that failed may be far below. */}
           <SettingsNotice kind={notice?.kind} className="sticky top-0 z-10 -my-2 bg-shell-surface py-2">
             {notice?.text}
