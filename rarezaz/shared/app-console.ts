@@ -87,7 +87,8 @@ export interface VersionPage {
 }
 
 export interface ScheduledRun {
-  readonly status: 'running' | 'ok' | 'error' | 'skipped_no_credit';
+  /** "running", "ok", "skipped_no_credit", or any other for a failure. */
+  readonly status: string;
   readonly startedAt: string;
   readonly durationMs?: number | null;
   readonly error?: string | null;
@@ -158,7 +159,8 @@ export interface MemberListItem {
   readonly name: string | null;
   /** Null until the person has signed in and joined. */
   readonly userId: string | null;
-  readonly status: MemberStatus;
+  /** A `MemberStatus`, or one that only newer hosts know. */
+  readonly status: string;
   readonly roles: readonly string[];
   readonly createdAt?: string | null;
   readonly joinedAt?: string | null;

@@ -3,14 +3,13 @@
 import { z } from 'zod';
 import { lenient, lenientList, validEntries } from '#base/tolerant-schema.ts';
 import { APP_CATEGORIES } from '#platform/dsl/app-categories.ts';
-import {
-  type AppRecord,
-  type AppVersion,
-  type EnvDescription,
-  MEMBER_STATUS_ORDER,
-  type MemberListItem,
-  type ScheduledTask,
-  type ShareLink,
+import type {
+  AppRecord,
+  AppVersion,
+  EnvDescription,
+  MemberListItem,
+  ScheduledTask,
+  ShareLink,
 } from '#rarezaz/shared/app-console.ts';
 
 const text = z.string();
@@ -60,7 +59,7 @@ const task: z.ZodType<ScheduledTask> = z.object({
   consecutiveFailures: count,
   runs: lenientList(
     z.object({
-      status: z.enum(['running', 'ok', 'error', 'skipped_no_credit']),
+      status: text,
       startedAt: detail,
       durationMs: numberOrNull,
       error: textOrNull,
@@ -73,7 +72,7 @@ const member: z.ZodType<MemberListItem> = z.object({
   email: text,
   name: textOrNull,
   userId: textOrNull,
-  status: z.enum(MEMBER_STATUS_ORDER),
+  status: text,
   roles: texts.catch([]),
   createdAt: textOrNull,
   joinedAt: textOrNull,

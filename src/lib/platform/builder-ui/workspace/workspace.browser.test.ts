@@ -275,6 +275,15 @@ describe('schedules', () => {
     expect(stage.sent('GET', '/schedules')).toHaveLength(loads);
   });
 
+  test('lists a run with a newer status as failed', async () => {
+    const app = await stage.addApp({ schedules: [schedule('task')] });
+    const runs = [{ status: 'timed_out', startedAt: '2026-03-14T12:00:00Z' }];
+    app.tasks.set('task', { next: undefined, consecutiveFailures: 1, runs });
+    await stage.show('SchedulesPanel', { appId: app.id });
+    await card('task').getByText('Run history (1)').click();
+    await card('task').getByText('· Failed').waitFor();
+  });
+
   async function showRunningTask() {
     const app = await stage.addApp({ schedules: [schedule('task')] });
     const startedAt = '2026-03-14T12:00:00Z';

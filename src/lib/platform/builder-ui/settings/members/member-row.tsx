@@ -6,7 +6,7 @@ import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import { SettingsHint } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { Pill, type PillTone } from '#platform/ui-kit/controls/status.tsx';
-import type { MemberListItem, MemberStatus } from '#rarezaz/shared/app-console.ts';
+import { MEMBER_STATUS_ORDER, type MemberListItem, type MemberStatus } from '#rarezaz/shared/app-console.ts';
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';
 import type { MemberActions } from './use-members.ts';
 
@@ -25,7 +25,8 @@ const STATUS_TONES: Readonly<Record<MemberStatus, PillTone>> = {
 
 export const MemberRow = memo(function MemberRow({ member, roles, actions, ...position }: MemberRowProps): ReactNode {
   const t = useTranslations('console.detail.members');
-  const { name, email, status } = member;
+  const { name, email } = member;
+  const status = MEMBER_STATUS_ORDER.find(known => known === member.status);
   return (
     <li {...position} className="flex flex-col gap-2 py-3">
       <div className="flex items-center gap-1.5">
@@ -34,8 +35,8 @@ export const MemberRow = memo(function MemberRow({ member, roles, actions, ...po
           {name && <SettingsHint className="truncate">{email}</SettingsHint>}
           <MemberActivityLine member={member} />
         </div>
-        <Pill tone={STATUS_TONES[status]} className="mr-1">
-          {t(`status.${status}`)}
+        <Pill tone={status && STATUS_TONES[status]} className="mr-1">
+          {status ? t(`status.${status}`) : member.status}
         </Pill>
         <MemberButtons member={member} actions={actions} />
       </div>

@@ -4,10 +4,12 @@ import { MEMBER_STATUS_ORDER, type MemberListItem, type MemberStatus } from '#ra
 
 export type MemberChange = { readonly status: 'active' | 'disabled' } | { readonly roles: readonly string[] };
 
+const STATUS_ORDER: readonly string[] = MEMBER_STATUS_ORDER;
+
 /** By status, then by latest activity. */
 export function sortMembers(members: readonly MemberListItem[]): MemberListItem[] {
   return members
-    .map(member => ({ member, rank: MEMBER_STATUS_ORDER.indexOf(member.status), time: activityTime(member) }))
+    .map(member => ({ member, rank: STATUS_ORDER.indexOf(member.status), time: activityTime(member) }))
     .sort((a, b) => a.rank - b.rank || b.time - a.time)
     .map(({ member }) => member);
 }

@@ -92,7 +92,8 @@ test("a refused invitation keeps the text and shows its code's message", async (
 });
 
 test('approves, declines, enables and removes members', async () => {
-  const app = await addApp({ no: { status: 'requested' }, off: { status: 'disabled', userId: null }, gone: {} });
+  const others = { off: { status: 'disabled', userId: null }, new: { status: 'a newer status' }, gone: {} };
+  const app = await addApp({ no: { status: 'requested' }, ...others });
   app.memberSettings = { ...app.memberSettings, joinRequests: true };
   const body = new URLSearchParams({ email: 'yes@x.org' });
   await fetch(`${stage.service.url}/apps/${encodeURIComponent(app.id)}`, { method: 'POST', body });
@@ -111,9 +112,10 @@ test('approves, declines, enables and removes members', async () => {
   }
   await expect
     .poll(() => [...app.members.values()].map(({ email, status }) => `${email} ${status}`))
-    .toEqual(['off@x.org invited', 'yes@x.org active']);
+    .toEqual(['off@x.org invited', 'new@x.org a newer status', 'yes@x.org active']);
   expect(stage.sent('PATCH', '/members/off')).toEqual([{ status: 'active' }]);
-  expect([await listed(), await lastCall('onRequestsChange')]).toEqual([['yes', 'off'], 0]);
+  expect([await listed(), await lastCall('onRequestsChange')]).toEqual([['new', 'yes', 'off'], 0]);
+  await stage.shows('a newer status', row('new'));
 });
 
 test('a failed refusal or removal puts the member back', async () => {
