@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { BuilderChatPanel } from '#platform/builder-ui/chat/builder-chat-panel.tsx';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
@@ -74,6 +74,9 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const [tokenStats, setTokenStats] = useState(opened.initialTokenStats);
   const [failure, setFailure] = useState<string>();
   const report = (error: Error) => setFailure(error.message);
+  useEffect(() => {
+    if (cloud.loggedIn) setFailure(undefined);
+  }, [cloud.loggedIn]);
   const isAdmin = useCloudMe(cloud.loggedIn)?.role === 'admin';
   const isDebugging = useDebugMode() && isAdmin;
   const workspace = useAppWorkspace(appId, cloud.loggedIn);

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Emitter } from '#base/emitter.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { onReconnect } from './follow-reply.ts';
 
 let lookup: Promise<CloudUser | null> | undefined;
 const account = new Emitter<{ changed: [] }>();
@@ -40,10 +41,10 @@ export function useCloudMe(isSignedIn: boolean): CloudUser | null {
       void request.then(found => request === latest && setUser(found));
     };
     load();
-    const unsubscribe = account.on('changed', load);
+    const subscriptions = [account.on('changed', load), onReconnect(() => lookup || load())];
     return () => {
       latest = undefined;
-      unsubscribe();
+      for (const unsubscribe of subscriptions) unsubscribe();
     };
   }, [isSignedIn]);
   return user;

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { SectionHeader, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { StatusDot } from '#platform/ui-kit/controls/status.tsx';
@@ -38,6 +38,10 @@ export function LauncherScreen({ host, cloud, setCloud, setInstallResult, setRou
   );
   const { rows, cloudApps, isLoading } = useLauncherApps(cloud, setError);
   const [filter, setFilter] = useState<LauncherFilter>('all');
+  // What failed may have been the sign-in, or the lack of one.
+  useEffect(() => {
+    if (cloud.loggedIn) setError(null);
+  }, [cloud.loggedIn, setError]);
 
   const shown = rows.filter(FILTERS[filter]);
   const emptyKey = rows.length > 0 ? 'filterEmpty' : cloud.loggedIn ? 'cloudEmpty' : 'signInHint';

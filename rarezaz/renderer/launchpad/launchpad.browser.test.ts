@@ -98,13 +98,28 @@ describe('the list', () => {
     await text('1 app · 1 desktop / 0 web').waitFor();
   });
 
-  test('gets the cloud apps that it missed while offline when the network is back', async () => {
-    await answer({ 'cloud.apps.list': 'Offline' });
+  test('gets all that it missed while offline when the network is back', async () => {
+    await answer({ 'cloud.apps.list': 'Offline', 'cloud.tierAccess': 'Offline', 'cloud.me': 'Offline' });
     await emit('cloud:changed', SIGNED_IN);
     await text('Offline').waitFor();
-    await answer({ 'cloud.apps.list': [cloudApp('Draft')] });
+    await answer({
+      'cloud.apps.list': [cloudApp('Draft')],
+      'cloud.tierAccess': { tiers: [{ tier: 'basic', state: 'tokens' }], creditBalanceMicro: 0 },
+      'cloud.me': { id: 'ada', displayName: 'Ada' },
+    });
     for (const isOffline of [true, false]) await opened.page.context().setOffline(isOffline);
     await row('Draft').waitFor();
+    await text('Offline').waitFor({ state: 'detached' });
+    await button('Basic').waitFor();
+    await button('Ada').waitFor();
+  });
+
+  test('forgets why a sign-in failed once another one has worked', async () => {
+    await answer({ 'cloud.login': 'No browser' });
+    await button('Sign in').first().click();
+    await text('No browser').waitFor();
+    await emit('cloud:changed', SIGNED_IN);
+    await text('No browser').waitFor({ state: 'detached' });
   });
 
   test('says that the service can’t be reached while it doesn’t answer, but takes a late answer', async () => {

@@ -11,7 +11,8 @@ import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
 import { stashNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus, ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import type { AppTarget } from '#rarezaz/shared/installed-app.ts';
-import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
+import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { followReply } from '../host/follow-reply.ts';
 
 interface NewAppComposerProps {
   readonly cloud: CloudStatus;
@@ -113,20 +114,14 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
   );
 }
 
+const NO_ACCESS: TierAccess = { tiers: [], creditBalanceMicro: 0 };
+
 /** Null while signed out or loading, and if the service offers no tiers. */
 function useTierAccess(cloud: CloudStatus): TierAccess | null {
-  const [access, setAccess] = useState<TierAccess | null>(null);
+  const [access, setAccess] = useState<TierAccess>();
   useEffect(() => {
-    if (!cloud.loggedIn) return undefined;
-    let isCurrent = true;
-    invokeHost('cloud.tierAccess').then(
-      reply => isCurrent && reply.tiers.length > 0 && setAccess(reply),
-      logFailure('cloud.tierAccess'),
-    );
-    return () => {
-      isCurrent = false;
-      setAccess(null);
-    };
+    setAccess(undefined);
+    return cloud.loggedIn ? followReply([], () => invokeHost('cloud.tierAccess'), setAccess, NO_ACCESS) : undefined;
   }, [cloud]);
-  return access;
+  return access?.tiers.length ? access : null;
 }

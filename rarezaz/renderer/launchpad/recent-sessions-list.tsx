@@ -4,8 +4,8 @@ import { useTranslations } from 'use-intl';
 import { PanelCaption } from '#platform/ui-kit/controls/shell-parts.tsx';
 import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { followReply } from '../host/follow-reply.ts';
 import { Age } from './age.tsx';
-import { followList } from './follow-list.ts';
 
 interface RecentSessionsListProps {
   readonly appId: string;
@@ -19,7 +19,8 @@ export function RecentSessionsList({ appId, onOpen }: RecentSessionsListProps): 
   const [sessions, setSessions] = useState<readonly SessionSummary[]>();
   // The list is only a shortcut, so a failure isn't reported.
   useEffect(
-    () => followList(['windows:changed', 'session:named'], () => invokeHost('sessions.list', { appId }), setSessions),
+    () =>
+      followReply(['windows:changed', 'session:named'], () => invokeHost('sessions.list', { appId }), setSessions, []),
     [appId],
   );
 

@@ -3,7 +3,7 @@ import { useTranslations } from 'use-intl';
 import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
-import { followList } from './follow-list.ts';
+import { followReply, type SetError } from '../host/follow-reply.ts';
 import { type LauncherRow, mergeLauncherRows } from './launcher-rows.ts';
 
 export interface LauncherApps {
@@ -16,16 +16,19 @@ const NONE: readonly never[] = [];
 /** Long enough for a slow line. A service that takes the connection but never answers would go unmentioned. */
 const CLOUD_TIMEOUT_MS = 15_000;
 
-/** Loads the installed, cloud and running apps, and keeps them current. `onError` must be stable. */
-export function useLauncherApps(cloud: CloudStatus, onError: (message: string) => void): LauncherApps {
+/** Loads the installed, cloud and running apps, and keeps them current. `setError` must be stable. */
+export function useLauncherApps(cloud: CloudStatus, setError: SetError): LauncherApps {
   const t = useTranslations('rarezaz');
   const untitled = t('launcher.untitled');
   const [installed, setInstalled] = useState<readonly InstalledApp[]>();
   const [cloudApps, setCloudApps] = useState<readonly ListedCloudApp[]>();
   const [running, setRunning] = useState<readonly string[]>();
 
-  useEffect(() => followList(['apps:changed'], () => invokeHost('apps.list'), setInstalled, onError), [onError]);
-  useEffect(() => followList(['windows:changed'], () => invokeHost('apps.running'), setRunning), []);
+  useEffect(
+    () => followReply(['apps:changed'], () => invokeHost('apps.list'), setInstalled, NONE, setError),
+    [setError],
+  );
+  useEffect(() => followReply(['windows:changed'], () => invokeHost('apps.running'), setRunning, NONE), []);
   // Depends on the whole status: a new token can switch accounts while `loggedIn` stays true.
   useEffect(() => {
     setCloudApps(undefined);
@@ -34,8 +37,8 @@ export function useLauncherApps(cloud: CloudStatus, onError: (message: string) =
       const timer = setTimeout(() => fail(new Error(t('serviceUnreachable'))), CLOUD_TIMEOUT_MS);
       return invokeHost('cloud.apps.list').finally(() => clearTimeout(timer));
     };
-    return followList(['apps:changed'], listCloudApps, setCloudApps, onError);
-  }, [cloud, onError, t]);
+    return followReply(['apps:changed'], listCloudApps, setCloudApps, NONE, setError);
+  }, [cloud, setError, t]);
 
   const rows = useMemo(
     () => mergeLauncherRows(installed ?? NONE, cloudApps ?? NONE, new Set(running), untitled),
