@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useMemo } from 'react';
+import { type CSSProperties, type ReactNode, useMemo, useRef } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
@@ -6,6 +6,7 @@ import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems, type SetPosition } from '#app-renderer/widgets/batched-items.tsx';
 import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
 import { leavesPlace, renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { useRowFocus } from '#app-renderer/widgets/use-row-focus.ts';
 import { clamp } from '#base/clamp.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
@@ -19,6 +20,9 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
   const rows = readList(node.source, evalCtx);
   const items = useMemo(() => listItems(rows, node.itemKey), [rows, node.itemKey]);
   const batched = useMemo(() => canBatch(node), [node]);
+  const element = useRef<HTMLUListElement>(null);
+  const hasIds = items.some(({ key }, index) => key !== index);
+  useRowFocus(element, items.length, hasIds);
   if (items.length === 0) {
     return (
       <NoDataText
@@ -51,7 +55,7 @@ export function ListComponent({ node, evalCtx, renderChild }: ComponentRendererP
     );
   };
   return (
-    <ul className={`kivo-list ${list}`} style={style}>
+    <ul ref={element} className={`kivo-list ${list}`} style={style}>
       {batched ? (
         <BatchedItems items={shown} spacer="li" rowSize={rowSize} horizontal={node.layout === 'rail'}>
           {(each, _index, position) => renderItem(each, position)}

@@ -5,6 +5,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { useUnboundRovingFocus } from '#app-renderer/context/use-unbound-keys.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
+import { useRowFocus } from '#app-renderer/widgets/use-row-focus.ts';
 import { ownField } from '#base/records.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -24,6 +25,8 @@ export function DataTable(props: DataTableProps): ReactNode {
   const selection = useSelection(props);
   const [activeRowId, setActiveRowId] = useState<string>();
   const roving = useUnboundRovingFocus<HTMLTableSectionElement>();
+  const hasIds = model.pageRows.some(({ key, sourceIndex }) => key !== sourceIndex);
+  useRowFocus(roving.ref, rows.length, hasIds);
 
   const currentHandlers: RowHandlers = {
     run: (row, actions) => dispatch(actions, { ...evalCtx, this: row }),

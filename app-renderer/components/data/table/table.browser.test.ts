@@ -249,6 +249,25 @@ test('the rows are one tab stop, in which arrow keys reach each row, check box a
   expect(await seriousAccessibilityFindings(page)).toEqual([]);
 });
 
+test.each(['Table', 'List'])('in a %s of rows without ids, a second key does not remove the next row', async type => {
+  const { page } = stage;
+  const onClick = [
+    ...setState('gone', '{{ this.name }}'),
+    ...setState('rows', '{{ state.rows.filter(this.name != state.gone) }}'),
+  ];
+  const button = { label: 'Drop', onClick };
+  const rows = type === 'Table' ? { rowActions: [button] } : { children: [{ type: 'Button', ...button }] };
+  await stage.showNodes([{ type, source: '{{ state.rows }}', ...rows }], {
+    rows: ['a', 'b', 'c'].map(name => ({ name })),
+  });
+  const drop = page.getByRole('button', { name: 'Drop' });
+  await drop.first().click();
+  await expect.poll(() => drop.count()).toBe(2);
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Enter');
+  expect((await stage.state()).rows).toEqual([{ name: 'b' }, { name: 'c' }]);
+});
+
 const TEXTS = ['2027-01-01', '対応完了済み', '東京都立産業技術研究センター', '定期保守契約', '-'];
 const TABLE_MARKDOWN = [TEXTS, TEXTS.map(() => '-'), TEXTS].map(cells => `|${cells.join('|')}|`).join('\n');
 
