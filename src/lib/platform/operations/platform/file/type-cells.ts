@@ -22,10 +22,10 @@ interface Column {
 export function typeCells(rows: readonly Row[]): unknown[][] {
   const texts: string[][] = [];
   for (const row of rows) {
-    for (const [index, cell] of row.entries()) {
+    row.forEach((cell, index) => {
       texts[index] ??= [];
       if (typeof cell === 'string') texts[index].push(cell);
-    }
+    });
   }
   const separators = texts.map(findSeparator);
   const usual = separators.includes(',') ? ',' : '.';
