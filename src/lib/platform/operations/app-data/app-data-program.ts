@@ -1,4 +1,5 @@
 // The entry point of an app's data process. Its arguments are the database and the folder of the stored files.
+import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { installLocalDb } from '#infra/db/db.ts';
@@ -16,10 +17,25 @@ import { TASKS } from './tasks.ts';
 const MAX_LOG_BYTES = 5_000_000;
 
 escapeLog();
+endWithHost();
 const [database = '', files = ''] = process.argv.slice(2);
 const local = createLocalSqliteDb(database, { isForMuchData: true });
 installLocalDb(local);
 installLocalObjectStore(new FsObjectStore(files, { isFirst: false }));
+
+/**
+ * A long statement would keep the next host from writing. This watchdog shell notices that the host has ended, because
+ * its stdin closes. The host doesn't start it itself: that takes a large process up to 100 ms. Windows needs none.
+ */
+function endWithHost(): void {
+  if (process.platform === 'win32') return;
+  const watcher = spawn('/bin/sh', ['-c', `read -r line; kill -9 ${process.pid}`], {
+    env: {},
+    stdio: ['inherit', 'ignore', 'ignore'],
+  });
+  // The watchdog is best effort.
+  watcher.on('error', () => {}).unref();
+}
 
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
   try {

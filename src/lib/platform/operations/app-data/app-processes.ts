@@ -3,7 +3,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ExpectedError } from '#infra/errors.ts';
-import { killOnHostExit } from '#infra/kill-on-host-exit.ts';
 import type { TaskName } from './tasks.ts';
 
 export interface TaskRequest {
@@ -102,8 +101,9 @@ class AppProcess {
     this.#child = fork(new URL('./app-data-program.ts', import.meta.url), args, {
       execArgv: ['--no-warnings', `--max-old-space-size=${heapLimitMb}`],
       serialization: 'advanced',
+      // Tells the program when the host ends.
+      stdio: ['pipe', 'inherit', 'inherit', 'ipc'],
     });
-    killOnHostExit(this.#child);
     this.#child.on('message', reply => this.#finish(reply as TaskReply));
     this.exited = new Promise(resolve => {
       this.#child.on('error', error => {

@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
 import { collectionTable } from '#modules/apps/collections/store.ts';
@@ -111,6 +112,21 @@ test('when the host quits, reads end and the last writes are still done', async 
   await expect(reads[0]).rejects.toMatchObject({ code: 'closing' });
   const rows = [{ text: 'x'.repeat(2_000_000) }];
   expect(await call('insert', { collection: 'other', rows })).toMatchObject({ inserted: 1 });
+});
+
+test('a long write ends with its host, and the next one can write at once', async () => {
+  data.sqlite.exec(`CREATE TABLE result (n); CREATE VIEW endless AS
+    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) AS n FROM step;
+    CREATE TRIGGER slow AFTER INSERT ON ${table} BEGIN INSERT INTO result SELECT n FROM endless; END`);
+  const program = `import { AppProcesses } from ${JSON.stringify(join(import.meta.dirname, 'app-processes.ts'))};
+    const insert = ['platform.db.insert', { collection: 'notes', rows: [{}] }, { tenantId: 'ada', appId: 'app' }];
+    await new AppProcesses(process.argv[1], process.argv[2]).run('app', 'runOperation', insert);`;
+  const args = ['--no-warnings', '--input-type=module', '-e', program, join(folder, 'data.db'), data.folder];
+  const host = spawn(process.execPath, args);
+  const write = () => data.sqlite.exec('BEGIN IMMEDIATE; ROLLBACK');
+  await vi.waitFor(() => expect(write).toThrow('locked'));
+  host.kill('SIGKILL');
+  await vi.waitFor(write);
 });
 
 test('a call that runs out of memory fails alone', async () => {
