@@ -26,6 +26,19 @@ test.each([
   ['GET', 'api/apps/a/workspace', undefined],
 ])('%s %s is sent as %s', (method, path, target) => expect(allowedCloudPath(method, path)).toBe(target));
 
+test('a change without an answer holds up the next one only for a while', async () => {
+  const cloud = openCloudClient(new RecordingShell({ without: ['credentials'] }), service.url);
+  await cloud.setToken(service.issueToken());
+  service.answerWith('/api/apps/a', ({ body }) => (`${body}` === 'lost' ? new Promise(() => {}) : new Response()));
+  const change = (body: string, timeoutMs?: number) =>
+    proxyCloudRequest(cloud, { method: 'PATCH', path: '/api/apps/a', headers: [], body: Buffer.from(body) }, timeoutMs);
+  const changes = [change('lost', 100), change('next')];
+  expect(await Promise.allSettled(changes)).toMatchObject([
+    { reason: { code: 'offline' } },
+    { value: { status: 200 } },
+  ]);
+});
+
 test('forwards only allow-listed headers, in both directions', async () => {
   const cloud = openCloudClient(new RecordingShell({ without: ['credentials'] }), service.url);
   const token = service.issueToken();

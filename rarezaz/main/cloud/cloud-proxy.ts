@@ -49,10 +49,13 @@ export function appOfCloudPath(path: string): string | undefined {
  * Not in the page, whose reload would drop those that wait.
  */
 const changes = new KeyedQueue();
+/** A change without an answer would hold up all later ones. */
+const CHANGE_TIMEOUT_MS = 30_000;
 
 export async function proxyCloudRequest(
   cloud: Pick<CloudConnection, 'fetch'>,
   { method: rawMethod, path, headers, body }: CloudProxyRequest,
+  changeTimeoutMs = CHANGE_TIMEOUT_MS,
 ): Promise<CloudProxyResponse> {
   const method = rawMethod.toUpperCase();
   const target = allowedCloudPath(method, path);
@@ -61,13 +64,16 @@ export async function proxyCloudRequest(
   const sent = headers
     .map(([name, value]) => [name.toLowerCase(), value] as const)
     .filter(([name]) => FORWARDED_HEADERS.includes(name));
-  const send = () =>
+  const send = (signal?: AbortSignal) =>
     cloud.fetch(target, {
+      signal: signal ?? null,
       method,
       headers: Object.fromEntries(sent),
       body: method === 'GET' || !body ? null : new Uint8Array(body),
     });
-  const response = await (/^(PATCH|PUT|DELETE)$/.test(method) ? changes.run(target, send) : send());
+  const response = await (/^(PATCH|PUT|DELETE)$/.test(method)
+    ? changes.run(target, () => send(AbortSignal.timeout(changeTimeoutMs)))
+    : send());
   return {
     status: response.status,
     statusText: response.statusText,
