@@ -16,14 +16,18 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true });
 });
 
-test('a failed open rejects with the reason', async () => {
+test('a failed open rejects with a plain message, and logs the output', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   // Disable the timeout, after which a slow opener would count as successful.
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  await expect(openWithDesktop(join(home, 'nowhere'))).rejects.toThrow('nowhere');
+  const target = join(home, 'nowhere');
+  await expect(openWithDesktop(target)).rejects.toThrow(`No program could open ${target}`);
+  expect(warn).toHaveBeenCalledWith('[shell] xdg-open failed:', expect.stringContaining('does not exist'));
 });
 
 test('an opened program outlives the host, even when it writes to stderr', async () => {

@@ -27,7 +27,10 @@ export async function openWithDesktop(target: string): Promise<void> {
     // would kill it with SIGPIPE, so use a file.
     const child = spawn(program, [...args, target], { stdio: ['ignore', 'ignore', stderr.fd], detached: true });
     const [code] = await withTimeout(OPENER_TIMEOUT_MS, once(child, 'exit'), [0]);
-    if (code !== 0) throw new Error((await readFile(path, 'utf8')).trim() || `${program} failed`);
+    if (code === 0) return;
+    // xdg-open lists every browser that it has tried.
+    console.warn(`[shell] ${program} failed:`, (await readFile(path, 'utf8')).trim());
+    throw new Error(`No program could open ${target}`);
   } finally {
     await stderr.close();
     // A leftover temp folder is no reason to fail.
