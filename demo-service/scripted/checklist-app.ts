@@ -1,4 +1,5 @@
 // The app that the scripted Builder proposes and builds.
+import { derivePaletteTokens } from '#platform/dsl/design/themes.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import type { DesignProposal, DesignProposals } from '#platform/dsl/document/design-proposals.ts';
 import type { AppTarget } from '#rarezaz/shared/installed-app.ts';
@@ -47,8 +48,9 @@ export interface BuildStep {
 
 /** The Builder's tool calls, in order. Every step's draft is a valid app. */
 export function buildSteps(base: AppMeta, title: string, { accent, design, palette }: DesignProposal): BuildStep[] {
-  const theme =
-    base.target === 'rarezaz' ? { preset: 'rarezaz-native', accent } : { preset: 'default', design, palette };
+  const theme = palette
+    ? { preset: 'custom', design, palette, tokens: derivePaletteTokens(palette) }
+    : { preset: 'rarezaz-native', accent };
   const data = { collections: { entries: { schema: { title: 'string' }, seed: SEED } } };
   const components = [{ type: 'Heading', content: title }, ADD_FORM, ENTRY_LIST];
   const draft = (componentCount: number, parts: object = { data }) => ({
