@@ -143,6 +143,10 @@ describe('icon', () => {
     await stage.shows('Upload failed, try another image.');
     await upload('image/gif');
     expect(await image().getAttribute('src')).toBe(`data:image/gif;base64,${gif.toString('base64')}`);
+    const tops = [stage.button('Upload image'), stage.button('Remove icon')].map(
+      async each => (await each.boundingBox())?.y,
+    );
+    expect(new Set(await Promise.all(tops)).size).toBe(1);
     await stage.button('Remove icon').click();
     await stage.shows('R');
     expect((await stored()).iconImageUrl).toBeNull();

@@ -50,7 +50,8 @@ export function AppIconEditor({ app, onPatch }: AppEditorProps): ReactNode {
 
   return (
     <>
-      <div className="flex items-center gap-3">
+      {/* The row's label is short, so the buttons may take some of its column. */}
+      <div className="flex items-center gap-3 sm:w-max">
         <AppIcon
           name={app.name}
           imageUrl={app.iconImageUrl}
