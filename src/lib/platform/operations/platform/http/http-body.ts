@@ -15,12 +15,16 @@ export function parseResponseBody(text: string, contentType: string | null, resp
   if (!isJson) return { body: text, bodyType: text === '' ? 'empty' : 'text', parseError: null };
   if (text.trim() === '') return EMPTY_BODY;
   try {
-    return { body: JSON.parse(text, keepInteger), bodyType: 'json', parseError: null };
+    // Only if needed, because parsing with a callback is ten times as slow.
+    const body = JSON.parse(text, LONG_INTEGER.test(text) ? keepInteger : undefined);
+    return { body, bodyType: 'json', parseError: null };
   } catch (error) {
     const parseError = `response body is not valid JSON: ${errorMessage(error)}`;
     return { body: text, bodyType: 'text', parseError };
   }
 }
+
+const LONG_INTEGER = /(?<![\d.])\d{16}/;
 
 /** Many services use 64-bit ids. A number would round them, so such an integer becomes a string with the same digits. */
 function keepInteger(_key: string, value: unknown, { source = '' }: { source?: string }): unknown {
