@@ -1,15 +1,20 @@
 // Writes the reference for authors of app documents. All names and types come from the schemas that check documents.
 import { z } from 'zod';
+import { ownField } from '#base/records.ts';
 import { COMPONENT_CATALOG, ComponentSchema, PageSchema } from '#platform/dsl/components/catalog.ts';
 import type { ComponentCategory, ComponentDef } from '#platform/dsl/components/node.ts';
 import { IconName } from '#platform/dsl/components/props.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { DesignProposalsSchema } from '#platform/dsl/document/design-proposals.ts';
+import { EXAMPLE_DOCUMENT } from '#platform/dsl/document/example.ts';
 import { RarezazMenuItemSchema } from '#platform/dsl/document/rarezaz.ts';
+import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { ALLOWED_METHODS, BUILTINS, FILTERS, MATH_BUILTINS } from '#platform/dsl/expression/library.ts';
-import { defOf } from '#platform/dsl/loading/schema-inspection.ts';
-import { Action, AUTHORABLE_ACTION_KINDS, Expression } from '#platform/dsl/primitives/actions.ts';
+import { COMPARISONS } from '#platform/dsl/expression/values.ts';
+import { defOf, entryOf } from '#platform/dsl/loading/schema-inspection.ts';
+import { Action, AUTHORABLE_ACTION_KINDS, Expression as Value } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
+import { BareExpression, DataTemplate, StatePath, Template, WriteTarget } from '#platform/dsl/primitives/strings.ts';
 import type { OperationDefinition } from '#platform/operations/operation.ts';
 import { PLATFORM_OPERATIONS } from '#platform/operations/registry.ts';
 
@@ -19,8 +24,13 @@ type Schema = z.core.$ZodType;
 const NAMED_TYPES = new Map<Schema, string>([
   [ComponentSchema, 'Component'],
   [Action, 'Action'],
-  [Expression, 'Value'],
+  [Value, 'Value'],
   [LocalizableString, 'Text'],
+  [Template, 'Template'],
+  [DataTemplate, 'Data'],
+  [BareExpression, 'Expression'],
+  [StatePath, 'StatePath'],
+  [WriteTarget, 'Target'],
   [IconName, 'IconName'],
   [RarezazMenuItemSchema, 'MenuItem'],
   [PageSchema, 'Page'],
@@ -32,7 +42,10 @@ const CATEGORIES: Readonly<Record<ComponentCategory, string>> = {
   display: 'Texts and media',
   data: 'Data',
   status: 'Status',
-  input: 'Inputs',
+  input: `Inputs
+
+\`bindTo\` is where the value is kept. \`onChange\` runs after that and reads it as \`this.value\`. The \`options\` may also come
+from a \`source\`.`,
   container: 'Dialogs and tooltips',
   action: 'Buttons and links',
   ai: 'AI',
@@ -43,29 +56,52 @@ export const writeReference = (): string => `# Reference for app documents
 
 Written by \`npm test -- reference -u\` from the schemas that check documents. A \`?\` marks a field that may be left out.
 
-- Text: a string, or one string for each language, such as \`{"en": "Hello", "ja": "こんにちは"}\`
-- Value: a string, a number, true, false or null
+- Text: a Template, or one for each language, such as \`{"en": "Hello", "ja": "こんにちは"}\`
+- Template: a string that may contain [expressions](#expressions) in braces, such as \`"{{ state.name }} is late"\`
+- Expression: one expression, with or without braces, such as \`"state.count > 3"\`
+- Data: one expression in braces that gives a list or a record, such as \`"{{ collection.items }}"\`
+- Value: a Template, a number, true, false or null. If the string is one whole \`{{ }}\`, its value may be of any kind, also
+  inside the \`params\` of an operation
+- StatePath: a place in \`state\`, such as \`"name"\` or \`"form.name"\`, which expressions read as \`state.form.name\`
+- Target: where a result goes: \`"state.name"\`, or \`"$name"\` for the later actions of the same list only
 - Component: an object with the \`type\` of a component below and its fields. It may also have an \`id\`, and \`showIf\`, an
-  expression that hides it while it isn't true
-- Action: an object with the \`type\` of an action below and its fields. A list of actions runs in order
-- MenuItem: \`{"separator": true}\`, or an object with a \`label\` and \`actions\` or \`items\`, and optionally an \`accelerator\`
-  and \`enabled\`, an expression
+  Expression that hides it while it isn't true
+- Action: an object with the \`type\` of an action below and its fields
+- MenuItem: \`{"separator": true}\`, or an object with a \`label\` and \`actions\` or \`items\`, and optionally an \`accelerator\`,
+  such as \`"CmdOrCtrl+Shift+K"\`, \`"Alt+Left"\` or \`"F5"\`, and \`enabled\`, an Expression
 - IconName: ${IconName.options.join(', ')}
 
 ## Document
 
-${codeBlock(fieldLines(AppSpecSchema.fields))}
+An object of these sections. The examples are parts of one app, which runs as it is.
+
+${Object.entries(AppSpecSchema.fields).map(describeSection).join('\n\n')}
 
 ## Expressions
 
-Strings may contain expressions in \`{{ }}\`. They read \`state\`, \`collection.<name>\`, \`query.<name>\`, \`this\` (the current row
-or event) and \`$\` (what \`assign\` has set). Operators are those of JavaScript, but \`==\` stands for \`===\`.
+They are a part of JavaScript, with \`==\` for \`===\`, and read:
 
-- Functions: ${namesOf(BUILTINS)}, and of \`Math\`: ${namesOf(MATH_BUILTINS)}
-- Methods: ${namesOf(ALLOWED_METHODS)}
-- Filters, as in \`{{ state.total | currency }}\`: ${namesOf(FILTERS)}
+- \`state\`: what the person has entered and chosen, and what actions have written
+- \`collection.<name>\` and \`query.<name>\`: the rows of a collection, and the result of a query
+- \`queryState.<name>\`: its \`loading\` and \`error\`
+- \`this\`: the current row, item or event
+- \`$.<name>\`: what an earlier action of the same list has put there
+- \`now\`: the time in milliseconds
+- \`runtime.timezone\`, \`runtime.locale\` and \`runtime.viewer\`: the person's time zone, such as "Europe/Vienna", language, and
+  \`id\` and \`roles\`. Pass the time zone to operations that need the current date: they don't know it
+
+${codeBlock(expressionExamples())}
+
+- Functions: ${namesOf(BUILTINS)}, and of \`Math\`: ${namesOf(MATH_BUILTINS)}. Only actions may call \`random\` and \`randomInt\`
+- Methods: ${namesOf(ALLOWED_METHODS)}. \`filter\` compares with ${[...Object.keys(COMPARISONS), 'contains'].map(name => `\`${name}\``).join(', ')}
+- Filters, as in \`{{ state.total | number }}\`: ${namesOf(FILTERS)}. \`currency\` is for whole yuan; write other currencies
+  as \`€{{ state.total | number }}\`
 
 ## Actions
+
+A list of actions runs in order, and each reads what those before it wrote. An operation that fails ends the list. There is
+no "if": choose within a value, as in \`{{ state.done ? 'Open' : 'Done' }}\`, show one of two buttons with \`showIf\`, or let an
+operation of the app decide.
 
 ${Action.options.filter(isAuthorable).map(describeAction).join('\n\n')}
 
@@ -73,15 +109,62 @@ ${Object.entries(CATEGORIES).map(describeCategory).join('\n\n')}
 
 ## Operations
 
-For the action \`operation.call\` and for queries.
+For the action \`operation.call\` and for queries. The app's own operations call them as
+\`await ctx.operations['platform.db.query']({ … })\`.
 
 ${PLATFORM_OPERATIONS.map(describeOperation).join('\n\n')}
 `;
+
+function describeSection([name, schema]: [string, Schema]): string {
+  const example = ownField(EXAMPLE_DOCUMENT, name);
+  const parts = [`### ${name}`, codeBlock(fieldLines({ [name]: schema }))];
+  if (example) parts.push(codeBlock(toJson({ [name]: example }), 'json'));
+  return parts.join('\n\n');
+}
+
+/** Evaluated here, so that the values are true. */
+function expressionExamples(): string {
+  const items = [
+    { name: 'Bread', price: 4 },
+    { name: 'Butter', price: 3 },
+  ];
+  const context = { state: { search: 'BR' }, collection: { items } };
+  const width = Math.max(...EXPRESSION_EXAMPLES.map(({ length }) => length));
+  return [
+    `collection.items = ${JSON.stringify(items)}, state.search = "BR"`,
+    '',
+    ...EXPRESSION_EXAMPLES.map(source => `${source.padEnd(width)}  → ${JSON.stringify(evaluate(source, context))}`),
+  ].join('\n');
+}
+
+const EXPRESSION_EXAMPLES = [
+  'collection.items.count',
+  "collection.items.sum('price')",
+  "collection.items.map('name')",
+  'collection.items.map({x: this.name, y: this.price})',
+  "collection.items.filter('price', '>', 3)",
+  "collection.items.filter('name', 'contains', 'utt')",
+  'collection.items.filter(this.name.toLowerCase().includes(state.search.toLowerCase()))',
+  "state.note ?? 'nothing yet'",
+  "collection.items.count > 2 ? 'many' : (collection.items.count > 1 ? 'two' : 'few')",
+];
 
 const namesOf = (table: ReadonlyMap<string, unknown>): string =>
   [...table.keys()].map(name => `\`${name}\``).join(', ');
 
 const codeBlock = (text: string, language = ''): string => `\`\`\`${language}\n${text}\n\`\`\``;
+
+/** Keeps on one line what fits. */
+function toJson(value: unknown, indent = ''): string {
+  const line = JSON.stringify(value, null, 1).replace(/\n */g, ' ');
+  if (typeof value !== 'object' || value === null || indent.length + line.length <= LINE_LENGTH) return line;
+  const inner = `${indent}  `;
+  const items = Array.isArray(value)
+    ? value.map(item => toJson(item, inner))
+    : Object.entries(value).map(([key, item]) => `${JSON.stringify(key)}: ${toJson(item, inner)}`);
+  const [open, close] = Array.isArray(value) ? '[]' : '{}';
+  return `${open}\n${items.map(item => inner + item).join(',\n')}\n${indent}${close}`;
+}
 
 type ActionSchema = (typeof Action.options)[number];
 
@@ -100,7 +183,7 @@ function describeCategory([category, title]: [string, string]): string {
 function describeComponent({ type, summary, schema, example }: ComponentDef): string {
   const { type: _type, id: _id, showIf: _showIf, version: _version, ...fields } = schema.shape;
   const parts = [`### ${type}`, summary, codeBlock(fieldLines(fields))];
-  if (example) parts.push(codeBlock(JSON.stringify(JSON.parse(example), null, 2), 'json'));
+  if (example) parts.push(codeBlock(toJson(JSON.parse(example)), 'json'));
   return parts.join('\n\n');
 }
 
@@ -118,10 +201,12 @@ function fieldLines(fields: Readonly<Record<string, Schema>>, indent = ''): stri
   return lines.join('\n');
 }
 
+const LINE_LENGTH = 100;
+
 const wrap = (text: string): string[] => text.match(/.{1,100}(?= |$)/g)?.map(line => line.trim()) ?? [];
 
 function typeOf(schema: Schema, indent = ''): string {
-  const name = NAMED_TYPES.get(schema);
+  const name = entryOf(NAMED_TYPES, schema);
   if (name) return name;
   const def = defOf(schema);
   switch (def.type) {

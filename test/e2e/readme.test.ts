@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { EXAMPLE_DOCUMENT } from '#platform/dsl/document/example.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
 test("the README's app document installs and works as the README says", async () => {
@@ -28,4 +29,25 @@ test("the README's app document installs and works as the README says", async ()
   await app.getByRole('row', { name: 'Milk' }).getByRole('button', { name: 'Bought' }).click();
   await app.getByText('To buy: 1').waitFor();
   expect(await app.locator('tbody tr').allTextContents()).toEqual([expect.stringContaining('Bread')]);
+});
+
+test("the reference's app document runs", async () => {
+  const host = new RunningHost({ KIVO_CLOUD_URL: 'demo' });
+  onTestFinished(() => host.remove());
+  await host.start();
+  const app = await host.openApp(EXAMPLE_DOCUMENT);
+  await app.getByRole('heading', { name: 'Some are thirsty' }).waitFor();
+
+  await app.getByRole('textbox', { name: 'New plant' }).fill('Rose');
+  const chooser = app.waitForEvent('filechooser');
+  await app.getByRole('button', { name: 'Choose file' }).click();
+  await (await chooser).setFiles(join(import.meta.dirname, '../../docs/notes.png'));
+  await app.getByText('notes.png').waitFor();
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('textbox', { name: 'Search' }).fill('ROS');
+  const picture = app.getByRole('img', { name: 'Rose' });
+  await expect.poll(() => picture.evaluate(image => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(0);
+
+  await app.keyboard.press('Control+Shift+W');
+  await app.getByRole('heading', { name: 'All is well' }).waitFor();
 });

@@ -1,14 +1,5 @@
 import { z } from 'zod';
-
-// Aliases of `z.string()` that document how renderers interpret a prop. A `LocalizableString` is a template too, unless
-// a comment says that it is not interpolated.
-
-/** May contain `{{ }}` segments. A string that is one whole `{{ }}` yields a value of any type. */
-export const Template = z.string();
-/** The source of an expression, without braces. */
-export const BareExpression = z.string();
-/** A dotted path into the state of the session, without a leading "state.". */
-export const StatePath = z.string();
+import { Template } from '../primitives/strings.ts';
 
 export const Size = z.enum(['sm', 'md', 'lg']);
 /** Neutral, green, amber, red and blue. */

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { OperationName } from '../primitives/strings.ts';
 
 /** The default number of model turns per invocation. */
 export const AGENT_MAX_TURNS_DEFAULT = 10;
@@ -12,7 +13,7 @@ export const AgentSchema = z.object({
   thinking: z.boolean().optional(),
   web: z.boolean().optional(),
   maxTurns: z.int().min(1).optional(),
-  allowedOperations: z.array(z.string()).optional(),
+  allowedOperations: z.array(OperationName).optional(),
   allowedSkills: z.array(z.string()).optional(),
   /** A bare id grants all tools of that server, a record only the named ones. */
   allowedMcpServers: z

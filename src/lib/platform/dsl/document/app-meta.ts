@@ -20,17 +20,15 @@ export type AppI18n = z.infer<typeof AppI18nSchema>;
 
 /** The identity and look of an app. */
 export const AppMetaSchema = objectWithTolerant({
-  id: z.string(),
+  id: z.string().describe('Unique among your apps. Another id makes another app, with data of its own.'),
   name: LocalizableString,
   description: LocalizableString.optional(),
   theme: AppThemeSchema.optional(),
   designProposals: tolerant(DesignProposalsSchema),
   archetype: tolerant(z.enum(ANY_ARCHETYPE_IDS)),
   arrangement: tolerant(z.string().max(32)),
-  /** Absent: the app's strings are plain, in one language. */
-  i18n: AppI18nSchema.optional(),
-  /** Absent means "web". Never changes after the app's creation. */
-  target: z.enum(APP_TARGETS).optional(),
+  i18n: AppI18nSchema.optional().describe('For texts in several languages.'),
+  target: z.enum(APP_TARGETS).optional().describe('"rarezaz" is a desktop app. Default: "web".'),
   rarezaz: AppRarezazSchema.optional(),
   /** The chrome around the app on the web; this host only preserves it. */
   shell: z.object({ scheme: z.enum(SHELL_SCHEME_IDS), source: z.enum(['llm', 'user']).optional() }).optional(),

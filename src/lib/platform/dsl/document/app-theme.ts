@@ -18,11 +18,14 @@ export type Accent = z.infer<typeof AccentSchema>;
 
 /** The look of an app's content. */
 export const AppThemeSchema = objectWithTolerant({
-  /** "custom" applies `tokens` on top of the default look. */
-  preset: z.enum(THEME_VALUES),
-  /** Design token to CSS value. */
-  tokens: z.record(z.string(), z.string()).optional(),
-  palette: ThemePaletteSchema.optional(),
+  preset: z.enum(THEME_VALUES).describe('"custom" is the default look with your own `tokens`.'),
+  tokens: z
+    .record(z.string(), z.string())
+    .optional()
+    .describe('Only for the preset "custom". A colour is hue, saturation and lightness: {"primary": "220 62% 42%"}.'),
+  palette: ThemePaletteSchema.optional().describe(
+    'Colours charts and sets how lively movements are. It does not colour the app: `tokens` do.',
+  ),
   fontId: z.enum(APP_FONT_IDS).optional(),
   displayFontId: z.enum(APP_FONT_IDS).optional(),
   design: tolerant(z.enum(DESIGN_IDS)),

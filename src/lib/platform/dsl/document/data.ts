@@ -1,26 +1,33 @@
 import { z } from 'zod';
 import { FreeMap } from '../primitives/schema-parts.ts';
+import { OperationName } from '../primitives/strings.ts';
 
 /** One collection of rows that the app stores. */
 export const CollectionSchema = z.object({
-  /** Field name to type name, both free text. */
-  schema: z.record(z.string(), z.string()),
-  indexed: z.array(z.string()).optional(),
-  unique: z.array(z.string()).optional(),
-  seed: z.array(FreeMap).optional(),
-  /** "user" gives each viewer a private partition; absent means "app", one pool for all. */
-  scope: z.enum(['app', 'user']).optional(),
-  /** Who may write to a shared collection; absent means "all". */
-  writes: z.enum(['all', 'owner']).optional(),
+  schema: z
+    .record(z.string(), z.string())
+    .describe(
+      'Field names and types, such as "string", "number", "boolean", "date". Rows are not checked against them.',
+    ),
+  indexed: z.array(z.string()).optional().describe('Fields by which many rows are searched or sorted.'),
+  unique: z.array(z.string()).optional().describe('Fields of which no two rows may have the same value.'),
+  seed: z.array(FreeMap).optional().describe('The first rows.'),
+  scope: z.enum(['app', 'user']).optional().describe('"user" gives everybody rows of their own. Default: "app".'),
+  writes: z
+    .enum(['all', 'owner'])
+    .optional()
+    .describe("Who may change the rows; the owner is the app's. Default: all."),
 });
 export type Collection = z.infer<typeof CollectionSchema>;
 
 /** A named read that an operation answers, for expressions under `query.<name>`. */
 export const QuerySpecSchema = z.object({
-  operation: z.string(),
-  params: FreeMap.optional(),
-  /** "manual": fetched again only by a `query.refresh` action; absent means "auto". */
-  refresh: z.enum(['auto', 'manual']).optional(),
+  operation: OperationName,
+  params: FreeMap.optional().describe('May read `state`, `now` and `runtime`.'),
+  refresh: z
+    .enum(['auto', 'manual'])
+    .optional()
+    .describe('"auto" runs it again after every operation, "manual" only by `query.refresh`. Default: "auto".'),
   description: z.string().optional(),
 });
 export type QuerySpec = z.infer<typeof QuerySpecSchema>;

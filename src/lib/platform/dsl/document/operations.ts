@@ -4,13 +4,23 @@ import { FreeMap } from '../primitives/schema-parts.ts';
 /** An operation that the app's author wrote. */
 export const AppOperationSpecSchema = z.object({
   description: z.string(),
-  /** Only operations that read are offered to agents; absent counts as "write". */
-  effect: z.enum(['read', 'write']).optional(),
-  /** Parameter name to type text, such as "string" or, for an optional one, "string?". */
-  paramsSchema: z.record(z.string(), z.string()).default({}),
-  outputSchema: FreeMap.optional(),
-  /** The source of an async function of `(params, ctx)`. */
-  body: z.string(),
+  effect: z.enum(['read', 'write']).optional().describe('Agents may call only those that "read". Default: "write".'),
+  paramsSchema: z
+    .record(z.string(), z.string())
+    .default({})
+    .describe(
+      'The only parameters that `params` has, each with its type: "string", "number", "boolean", "date" (a string), ' +
+        '"array" or "object", and with "?" if it may be missing.',
+    ),
+  outputSchema: FreeMap.optional().describe('A JSON Schema that the result must match.'),
+  body: z
+    .string()
+    .describe(
+      'The source of one function, `async (params, ctx) => { … }`. What it returns is the result; if it throws, people see ' +
+        "the error's message. `ctx.operations['name'](params)` calls another operation, and `ctx.db.query(params)` is " +
+        'short for platform.db.query, as are insert, update, delete and increment. `ctx.viewer` is who called. ' +
+        'Without platform.http.request it reaches no network, and never a page.',
+    ),
   enabled: z.boolean().default(true),
 });
 export type AppOperationSpec = z.infer<typeof AppOperationSpecSchema>;

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { ActionList } from '../primitives/actions.ts';
 import { LocalizableString } from '../primitives/localizable.ts';
+import { BareExpression } from '../primitives/strings.ts';
 
 export const RarezazSizeSchema = z.object({
   w: z.int().min(200).max(10_000),
@@ -51,7 +52,7 @@ export const RarezazMenuItemSchema: z.ZodType<RarezazMenuItem> = z.union([
   z.object({
     label: LocalizableString,
     accelerator: Accelerator.optional(),
-    enabled: z.string().optional(),
+    enabled: BareExpression.optional(),
     actions: ActionList.optional(),
     items: MenuItems.optional(),
   }),
@@ -60,19 +61,19 @@ export const RarezazMenuItemSchema: z.ZodType<RarezazMenuItem> = z.union([
 export const RarezazMenuSchema = z.array(z.object({ label: LocalizableString, items: MenuItems })).max(12);
 
 export const RarezazTraySchema = z.object({
-  /** The exact name of an app asset. */
-  icon: z.string().optional(),
+  icon: z.string().optional().describe('The name of an asset.'),
   menu: MenuItems.optional(),
-  /** Absent means "toggleWindow". */
-  clickAction: z.union([z.literal('toggleWindow'), ActionList]).optional(),
+  clickAction: z
+    .union([z.literal('toggleWindow'), ActionList])
+    .optional()
+    .describe('Default: "toggleWindow".'),
 });
 export type RarezazTray = z.infer<typeof RarezazTraySchema>;
 
 /** As in the tray, actions that `navigate` to a page also bring the window to the front. */
 export const RarezazShortcutSchema = z.object({
   accelerator: Accelerator,
-  /** "window": only while the app's window has the focus; "global": anywhere in the system. */
-  scope: z.enum(['window', 'global']),
+  scope: z.enum(['window', 'global']).describe('"global" works in other programs, too.'),
   actions: ActionList,
 });
 export type RarezazShortcut = z.infer<typeof RarezazShortcutSchema>;
@@ -84,7 +85,10 @@ export type RarezazFsScope = (typeof RAREZAZ_FS_SCOPES)[number];
 const FsScopes = z.array(z.enum(RAREZAZ_FS_SCOPES)).optional();
 
 export const RarezazPermissionsSchema = z.object({
-  fs: z.object({ read: FsScopes, write: FsScopes }).optional(),
+  fs: z
+    .object({ read: FsScopes, write: FsScopes })
+    .optional()
+    .describe('"picked" is what the person chose in a dialog or dropped on the app.'),
   clipboard: z.boolean().optional(),
   shell: z.boolean().optional(),
   notifications: z.boolean().optional(),
@@ -100,13 +104,13 @@ export const AppRarezazSchema = z.object({
   menuBar: RarezazMenuSchema.optional(),
   tray: RarezazTraySchema.optional(),
   shortcuts: z.array(RarezazShortcutSchema).max(32).optional(),
-  /** An expression or template; a number of at least 1 is shown on the dock icon, anything else clears it. */
-  dockBadge: z.string().optional(),
+  dockBadge: BareExpression.optional().describe('A number of at least 1 is shown on the icon, where the desktop can.'),
   permissions: RarezazPermissionsSchema.optional(),
-  /** Absent: "hidden" where `session.mode` is "single", else "switcher". */
-  sessions: z.enum(RAREZAZ_SESSION_MODES).optional(),
-  /** False lets each opening make another window; absent means true. */
-  singleInstance: z.boolean().optional(),
+  sessions: z
+    .enum(RAREZAZ_SESSION_MODES)
+    .optional()
+    .describe('Where people change sessions. Default: "hidden" if `session.mode` is "single", else "switcher".'),
+  singleInstance: z.boolean().optional().describe('False opens another window at each start. Default: true.'),
   launchAtLogin: z.boolean().optional(),
 });
 export type AppRarezaz = z.infer<typeof AppRarezazSchema>;

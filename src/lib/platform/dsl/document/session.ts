@@ -1,27 +1,30 @@
 import { z } from 'zod';
 import { ActionList } from '../primitives/actions.ts';
 import { FreeMap } from '../primitives/schema-parts.ts';
+import { BareExpression } from '../primitives/strings.ts';
 
 /** How the app's sessions start, are named and are presented. */
 export const SessionSchema = z.object({
   scope: z.enum(['app', 'user', 'global']).default('app'),
-  /** "single": one session for each viewer, resumed at every visit; absent means "multi". */
-  mode: z.enum(['multi', 'single']).optional(),
+  mode: z
+    .enum(['multi', 'single'])
+    .optional()
+    .describe('"single" gives each person one session; by default they may start more.'),
   modeSource: z.enum(['llm', 'user']).optional(),
-  initialState: FreeMap.optional(),
+  initialState: FreeMap.optional().describe('What `state` holds at first.'),
   persist: z.array(z.string()).optional(),
   reset: z.array(z.string()).optional(),
-  /** How a blank session gets its name after a viewer's first meaningful input. */
   titleHint: z
     .object({
-      /** Parameters of the operation call that tell the naming model what the session is about. */
-      from: z.array(z.string()).optional(),
-      /** A bare expression over the saved state. A non-empty text is the name, and no model is asked. */
-      expression: z.string().optional(),
+      from: z
+        .array(z.string())
+        .optional()
+        .describe('Parameters of operations from which the service makes a name, if the expression gives none.'),
+      expression: BareExpression.optional().describe('Reads `state`. A text that is not empty is the name.'),
     })
-    .optional(),
-  /** Runs once in the life of a session, at its first open. */
-  onCreate: ActionList.optional(),
+    .optional()
+    .describe('Names a session after the first operation that gives one.'),
+  onCreate: ActionList.optional().describe('Runs once, when a session is opened for the first time.'),
 });
 export type SessionBlock = z.infer<typeof SessionSchema>;
 export type TitleHint = NonNullable<SessionBlock['titleHint']>;

@@ -4,6 +4,15 @@ import type { z } from 'zod';
 /** The schema's own definition record. */
 export const defOf = (schema: z.core.$ZodType) => (schema as z.core.$ZodTypes)._zod.def;
 
+/** Looks a schema up in a table that may hold the one from which `.describe()` has copied it. */
+export function entryOf<Entry>(table: ReadonlyMap<z.core.$ZodType, Entry>, schema: z.core.$ZodType): Entry | undefined {
+  for (let at: z.core.$ZodType | undefined = schema; at; at = at._zod.parent) {
+    const entry = table.get(at);
+    if (entry !== undefined) return entry;
+  }
+  return undefined;
+}
+
 /** The schemas directly inside one, each with the step that leads to it, if any. */
 export function innerSchemas(schema: z.core.$ZodType): (readonly [z.core.$ZodType, string?])[] {
   const def = defOf(schema);

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { FreeMap } from './schema-parts.ts';
+import { LinkTarget, OperationName, StatePath, Template, WriteTarget } from './strings.ts';
 
 /** A scalar. A string may hold `{{ }}` templates, resolved where the value is used. */
 export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()], {
@@ -10,14 +11,14 @@ export type Expression = z.infer<typeof Expression>;
 
 export const StateSet = z.object({
   type: z.literal('state.set'),
-  target: z.string(),
+  target: StatePath,
   value: Expression,
 });
 export type StateSet = z.infer<typeof StateSet>;
 
 export const Assign = z.object({
   type: z.literal('assign'),
-  target: z.string().min(1),
+  target: z.string().min(1).describe('A name: later actions of the same list read it as `$.name`.'),
   value: Expression,
 });
 export type Assign = z.infer<typeof Assign>;
@@ -31,33 +32,37 @@ export type UiToast = z.infer<typeof UiToast>;
 
 export const Navigate = z.object({
   type: z.literal('navigate'),
-  to: z
-    .string()
-    .describe(
-      'Where to go: the key of one of the pages; "asset:" and the name of an app asset to download it, ' +
-        'optionally followed by "?filename=" and the name to save it under; or an http(s) URL or a path ' +
-        'beginning with "/" to leave the app. A bare file name leads nowhere.',
-    ),
+  to: LinkTarget.describe(
+    'Where to go: the key of one of the pages; "asset:" and the name of an app asset to download it, ' +
+      'optionally followed by "?filename=" and the name to save it under; or an http(s) URL or a path ' +
+      'beginning with "/" to leave the app. A bare file name leads nowhere.',
+  ),
 });
 export type Navigate = z.infer<typeof Navigate>;
 
 export const OperationCall = z.object({
   type: z.literal('operation.call'),
-  operation: z.string(),
+  operation: OperationName,
   params: FreeMap.optional(),
-  writeTo: z.string().optional(),
-  streamTo: z.string().optional(),
-  onError: z.enum(['toast', 'silent', 'envelope']).optional(),
+  writeTo: WriteTarget.optional().describe('Where the result goes.'),
+  streamTo: WriteTarget.optional().describe('Where the text of platform.ai.generate goes while it is written.'),
+  onError: z
+    .enum(['toast', 'silent', 'envelope'])
+    .optional()
+    .describe(
+      'A failure ends the list. "envelope" shows nothing and puts {ok: false, error, code} into `writeTo`, ' +
+        'where a success puts {ok: true, result}.',
+    ),
 });
 export type OperationCall = z.infer<typeof OperationCall>;
 
 export const AgentInvoke = z.object({
   type: z.literal('agent.invoke'),
-  agent: z.string(),
-  prompt: z.string(),
-  allowedOperations: z.array(z.string()).optional(),
-  outputSchema: FreeMap,
-  binding: z.record(z.string(), z.string()).optional(),
+  agent: z.string().describe('The key of one of the `agents`.'),
+  prompt: Template,
+  allowedOperations: z.array(OperationName).optional(),
+  outputSchema: FreeMap.describe('The JSON Schema of the answer.'),
+  binding: z.record(z.string(), WriteTarget).optional().describe('Where each field of the answer goes.'),
   locale: z.string().optional(),
   concurrency: z.enum(['serial-reject', 'parallel']).optional(),
 });
@@ -65,7 +70,7 @@ export type AgentInvoke = z.infer<typeof AgentInvoke>;
 
 export const QueryRefresh = z.object({
   type: z.literal('query.refresh'),
-  query: z.string().optional(),
+  query: z.string().optional().describe('One of `data.queries`; all of them if it is left out.'),
 });
 export type QueryRefresh = z.infer<typeof QueryRefresh>;
 

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, Size, Template } from '../props.ts';
+import { BareExpression, DataTemplate, Template } from '#platform/dsl/primitives/strings.ts';
+import { Size } from '../props.ts';
 import { component } from './component.ts';
 
 export const ButtonSchema = component('Button', {
@@ -26,14 +27,12 @@ export const LanguageSwitcherSchema = component('LanguageSwitcher', {
 export const CommandPaletteCommandSchema = z.object({
   label: LocalizableString,
   hint: z.string().optional(),
-  /** Display only; the key is bound elsewhere. */
-  shortcut: z.string().optional(),
+  shortcut: z.string().optional().describe('Only shown; a KeyListener or a menu binds the key.'),
   actions: ActionList,
 });
 
 export const CommandPaletteSourceSchema = z.object({
-  /** Yields a list of rows, each of which is `this` for the actions. */
-  source: Template,
+  source: DataTemplate.describe('A list of records, each of which is `this` in the actions.'),
   labelField: z.string().optional(),
   hintField: z.string().optional(),
   actions: ActionList,
@@ -44,7 +43,6 @@ export const CommandPaletteSchema = component('CommandPalette', {
   placeholder: LocalizableString.optional(),
   commands: z.array(CommandPaletteCommandSchema).optional(),
   sources: z.array(CommandPaletteSourceSchema).optional(),
-  /** Opens the palette when it turns truthy, and never closes it. */
-  open: BareExpression.optional(),
+  open: BareExpression.optional().describe('Opens the palette when it becomes true, and never closes it.'),
   onClose: ActionList.optional(),
 });

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression } from '../props.ts';
+import { BareExpression } from '#platform/dsl/primitives/strings.ts';
 import { component } from './component.ts';
 
 export const TickSchema = component('Tick', {
@@ -29,8 +29,9 @@ export const KeyBindingSchema = z.union([ActionList, KeyBindingFullSchema]);
 
 export const KeyListenerSchema = component('KeyListener', {
   ...bindingSettings,
-  /** By key combination, such as "Mod+S". */
-  keys: z.record(z.string(), KeyBindingSchema),
+  keys: z
+    .record(z.string(), KeyBindingSchema)
+    .describe('By key, such as "Mod+S", "Shift+ArrowUp" or "F2". Mod is Ctrl, and Command on a Mac.'),
 });
 
 export const ContextMenuItemSchema = z.object({

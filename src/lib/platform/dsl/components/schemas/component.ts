@@ -1,9 +1,10 @@
 import { z } from 'zod';
+import { BareExpression } from '#platform/dsl/primitives/strings.ts';
 import { type ComponentNode, UNKNOWN_COMPONENT_TYPE, type UnknownNode } from '../node.ts';
 
 const Base = {
   id: z.string().optional(),
-  showIf: z.string().optional(),
+  showIf: BareExpression.optional(),
   version: z.int().min(1).optional(),
 };
 

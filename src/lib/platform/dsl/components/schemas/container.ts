@@ -1,15 +1,15 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, Size } from '../props.ts';
+import { BareExpression } from '#platform/dsl/primitives/strings.ts';
+import { Size } from '../props.ts';
 import { Children, component } from './component.ts';
 
 export const ModalSchema = component('Modal', {
   open: BareExpression,
   title: LocalizableString.optional(),
   size: Size.optional(),
-  /** Must change what `open` reads: a modal never closes by itself. */
-  onClose: ActionList.optional(),
+  onClose: ActionList.optional().describe('Must change what `open` reads: a Modal never closes by itself.'),
   children: Children,
 });
 

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { Amount, IconName, PositiveInt, Size, StatePath, Template, Tone } from '../props.ts';
+import { DataTemplate, StatePath, Template } from '#platform/dsl/primitives/strings.ts';
+import { Amount, IconName, PositiveInt, Size, Tone } from '../props.ts';
 import { Children, component } from './component.ts';
 
 /** Tints rows by the text of a field's value. */
@@ -19,27 +20,30 @@ export const RowActionSchema = z.object({
 });
 
 export const TableSchema = component('Table', {
-  /** Yields a list of records. */
-  source: Template,
+  source: DataTemplate.describe('A list of records.'),
   /** Labels are not interpolated. */
   columns: z
     .array(z.object({ field: z.string(), label: LocalizableString.optional(), width: PositiveInt.optional() }))
     .optional(),
   density: z.enum(['comfortable', 'compact']).optional(),
   resizableColumns: z.boolean().optional(),
-  /** The path holds the list of the selected rows' keys, each the text of the row's field `key`. */
-  selection: z.object({ bindTo: StatePath, key: z.string().optional() }).optional(),
+  selection: z
+    .object({ bindTo: StatePath, key: z.string().optional() })
+    .optional()
+    .describe("The list of the selected rows' `key` fields."),
   defaultSort: z.object({ field: z.string(), dir: z.enum(['asc', 'desc']) }).optional(),
   pageSize: PositiveInt.optional(),
-  onRowClick: ActionList.optional(),
+  onRowClick: ActionList.optional().describe('`this` is the row, also in `rowActions`.'),
   rowTone: RowToneSchema.optional(),
   rowActions: z.array(RowActionSchema).optional(),
 });
 
 export const ChartSchema = component('Chart', {
   variant: z.enum(['bar', 'line', 'pie', 'candlestick']),
-  /** Yields a list of data points. */
-  source: Template,
+  source: DataTemplate.describe(
+    'A list of {x, y}, with `series` for several lines; or of records with `x` and a number for each line. ' +
+      'Candlesticks have x, o, h, l and c. For rows with other fields: `collection.sales.map({x: this.month, y: this.total})`.',
+  ),
   /** This and the axis captions are not interpolated. */
   title: LocalizableString.optional(),
   xLabel: LocalizableString.optional(),
@@ -48,64 +52,66 @@ export const ChartSchema = component('Chart', {
 });
 
 export const ListSchema = component('List', {
-  /** Yields a list of items. */
-  source: Template,
+  source: DataTemplate.describe('A list of items.'),
   itemKey: z.string().optional(),
   /** Not interpolated. */
   emptyText: LocalizableString.optional(),
   columns: PositiveInt.optional(),
   gap: Size.optional(),
   layout: z.enum(['masonry', 'rail']).optional(),
-  /** Rendered once for each item, which is `this`. */
-  children: Children,
+  children: Children.describe('Drawn once for each item, which is `this`.'),
 });
 
 export const PaginationSchema = component('Pagination', {
-  /** The state path that holds the current page, from 1. */
-  bindTo: StatePath,
+  bindTo: StatePath.describe('The current page, from 1.'),
   totalPages: Amount,
   onChange: ActionList.optional(),
 });
 
 export const MatrixSchema = component('Matrix', {
-  /** Yields a list of rows, each a list of cells. */
-  source: Template,
+  source: DataTemplate.describe(
+    'A list of rows, each a list of cells: values, or records with `valueField` and `labelField`.',
+  ),
   valueField: z.string().optional(),
   labelField: z.string().optional(),
   showValues: z.boolean().optional(),
   colorMode: z.enum(['none', 'categorical', 'scale']).optional(),
-  /** From the text of a value to a CSS colour. */
-  colors: z.record(z.string(), z.string()).optional(),
+  colors: z.record(z.string(), z.string()).optional().describe('A CSS colour for each value.'),
   scale: z.object({ min: z.number(), max: z.number(), from: z.string(), to: z.string() }).optional(),
   square: z.boolean().optional(),
   gap: z.enum(['none', 'sm', 'md']).optional(),
-  onCellClick: ActionList.optional(),
+  onCellClick: ActionList.optional().describe('`this` has `row`, `col` and `value`.'),
 });
 
 /** A layer of a map: a template that yields a list, or a list written out as JSON. */
 const MapLayer = Template;
 
 export const MapSchema = component('Map', {
-  /** Yields a record with `lat` and `lng`, or a string "lat,lng". */
-  center: Template.optional(),
+  center: Template.optional().describe('A record with `lat` and `lng`, or a text such as "48.2,16.4".'),
   zoom: z.number().min(1).max(19).optional(),
   height: Size.optional(),
-  markers: MapLayer.optional(),
-  regions: MapLayer.optional(),
-  lines: MapLayer.optional(),
-  onMarkerClick: ActionList.optional(),
-  /** A URL with "{z}", "{x}" and "{y}" in it. */
-  tiles: z.string().optional(),
+  markers: MapLayer.optional().describe(
+    'A list of records with `lat` and `lng`, and optionally `label`, `description` and `color`.',
+  ),
+  regions: MapLayer.optional().describe(
+    'Like markers, but with `points` (a list of {lat, lng}), or `center` and `radius` in metres.',
+  ),
+  lines: MapLayer.optional().describe('Like regions, with `points`.'),
+  onMarkerClick: ActionList.optional().describe('`this` is the record.'),
+  tiles: z.string().optional().describe('The URL of map images, with "{z}", "{x}" and "{y}" in it.'),
 });
 
 export const CanvasSchema = component('Canvas', {
-  /** Yields a list of shapes. */
-  source: Template,
+  source: DataTemplate.describe(
+    'A list of shapes, each with a `kind` and its fields. rect: x, y, w, h, rx. circle: cx, cy, r. line: x1, y1, x2, y2. ' +
+      'text: x, y, text, fontSize, anchor ("start", "middle" or "end"). path: d. polygon: points, a list of [x, y]. ' +
+      'arc: cx, cy, r, startAngle, endAngle. image: x, y, w, h, href. All but images take fill, stroke and strokeWidth.',
+  ),
   width: z.number().positive().optional(),
   height: z.number().positive().optional(),
   background: z.string().optional(),
   grid: z.object({ cols: PositiveInt, rows: PositiveInt }).optional(),
-  onClick: ActionList.optional(),
+  onClick: ActionList.optional().describe('`this` has `x` and `y`, and with a `grid` also `col` and `row`.'),
 });
 
 export const SourceListItemSchema = z.object({
@@ -118,14 +124,13 @@ export const SourceListItemSchema = z.object({
 
 export const SourceListSchema = component('SourceList', {
   items: z.array(SourceListItemSchema).optional(),
-  /** Yields a list of rows, for use without `items`. */
-  source: Template.optional(),
+  source: DataTemplate.optional().describe('A list of records, in place of `items`.'),
   labelField: z.string().optional(),
   valueField: z.string().optional(),
   groupField: z.string().optional(),
   countField: z.string().optional(),
   iconField: z.string().optional(),
-  bindTo: StatePath,
+  bindTo: StatePath.describe("The selected item's value."),
   onSelect: ActionList.optional(),
   emptyText: LocalizableString.optional(),
 });

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { Amount, AssetRefField, CssLength, IconName, PositiveInt, Size, Template } from '../props.ts';
+import { DataTemplate, Template } from '#platform/dsl/primitives/strings.ts';
+import { Amount, AssetRefField, CssLength, IconName, PositiveInt, Size } from '../props.ts';
 import { Children, component } from './component.ts';
 
 export const HeadingSchema = component('Heading', {
@@ -18,8 +19,10 @@ export const TextSchema = component('Text', {
 
 export const MarkdownSchema = component('Markdown', {
   content: LocalizableString,
-  /** Maps the keys of "asset:" targets in the content to asset names. */
-  assets: z.record(z.string().min(1), z.string().min(1)).optional(),
+  assets: z
+    .record(z.string().min(1), z.string().min(1))
+    .optional()
+    .describe('The names of assets, by the keys that the content uses after "asset:".'),
   glossary: z.array(z.object({ term: LocalizableString, definition: LocalizableString })).optional(),
 });
 
@@ -34,8 +37,7 @@ export const StatSchema = component('Stat', {
 export const EmptyStateSchema = component('EmptyState', {
   title: LocalizableString,
   description: LocalizableString.optional(),
-  /** One glyph, not the name of an icon. */
-  icon: z.string().optional(),
+  icon: z.string().optional().describe('One character, such as an emoji.'),
   children: Children,
 });
 
@@ -44,7 +46,7 @@ const hasSource = (media: { src?: string | undefined; asset?: string | undefined
 const sourceMissing = (type: string) => ({ error: `${type} requires \`src\` (URL) or \`asset\` (app-asset name)` });
 
 export const ImageSchema = component('Image', {
-  src: Template.optional(),
+  src: Template.optional().describe('A URL. An uploaded file has "/api/apps/<meta.id>/file/{{ its id }}".'),
   asset: AssetRefField,
   alt: LocalizableString.optional(),
   width: CssLength.optional(),
@@ -60,8 +62,7 @@ export const AvatarSchema = component('Avatar', {
 });
 
 export const KeyValueSchema = component('KeyValue', {
-  /** Yields one record. */
-  source: Template,
+  source: DataTemplate.describe('One record.'),
   fields: z
     .array(
       z.object({
@@ -97,7 +98,6 @@ export const VideoSchema = component('Video', {
   src: Template.optional(),
   asset: AssetRefField,
   poster: Template.optional(),
-  /** Wins over `poster`. */
   posterAsset: AssetRefField,
   controls: z.boolean().optional(),
   autoplay: z.boolean().optional(),

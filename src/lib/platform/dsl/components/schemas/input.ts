@@ -1,12 +1,13 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { IconName, PositiveInt, StatePath, Template } from '../props.ts';
+import { DataTemplate, StatePath } from '#platform/dsl/primitives/strings.ts';
+import { IconName, PositiveInt } from '../props.ts';
 import { component } from './component.ts';
 
 const label = LocalizableString.optional();
 const placeholder = LocalizableString.optional();
-/** The state path that holds the input's value. */
+/** Holds the input's value. */
 const bindTo = StatePath.optional();
 /** Runs after the value has been written, with `this.value`. */
 const onChange = ActionList.optional();
@@ -16,7 +17,7 @@ const options = z
   .array(z.union([z.string(), z.object({ value: z.union([z.string(), z.number()]), label: LocalizableString })]))
   .optional();
 /** Yields a list of such entries, for use without `options`. */
-const source = Template.optional();
+const source = DataTemplate.optional();
 
 export const TextInputSchema = component('TextInput', {
   label,
@@ -51,8 +52,7 @@ export const DatePickerSchema = component('DatePicker', {
   label,
   bindTo,
   onChange,
-  /** "YYYY-MM-DD". */
-  min: z.string().optional(),
+  min: z.string().optional().describe('"YYYY-MM-DD", as is the value.'),
   max: z.string().optional(),
 });
 
@@ -80,11 +80,11 @@ export const MultiSelectSchema = component('MultiSelect', {
 
 export const FileUploadSchema = component('FileUpload', {
   label,
-  /** What the file picker offers: MIME types and extensions, separated by commas. */
-  accept: z.string().optional(),
+  accept: z.string().optional().describe('MIME types and file name endings, separated by commas.'),
   multiple: z.boolean().optional(),
-  /** Runs once for each uploaded file, which is `this`. */
-  onChange,
+  onChange: ActionList.optional().describe(
+    'Runs for each file, with its `id`, `name`, `size` and `type` in `this`. Keep the id: Card shows a picture by it.',
+  ),
 });
 
 export const SliderSchema = component('Slider', {
@@ -103,19 +103,16 @@ export const TimePickerSchema = component('TimePicker', {
   label,
   bindTo,
   onChange,
-  /** "HH:MM". */
-  min: z.string().optional(),
+  min: z.string().optional().describe('"HH:MM", as is the value.'),
   max: z.string().optional(),
-  /** Seconds. */
-  step: z.number().optional(),
+  step: z.number().optional().describe('In seconds.'),
 });
 
 export const DateTimePickerSchema = component('DateTimePicker', {
   label,
   bindTo,
   onChange,
-  /** "YYYY-MM-DDTHH:MM". */
-  min: z.string().optional(),
+  min: z.string().optional().describe('"YYYY-MM-DDTHH:MM", as is the value.'),
   max: z.string().optional(),
 });
 
@@ -144,6 +141,5 @@ export const DropZoneSchema = component('DropZone', {
   hint: LocalizableString.optional(),
   accept: z.string().optional(),
   multiple: z.boolean().optional(),
-  /** Runs once for each drop or pick, with `this.files`, `this.paths` and `this.count`. */
-  onDrop: ActionList.optional(),
+  onDrop: ActionList.optional().describe('Runs once, with `this.files`, `this.paths` and `this.count`.'),
 });

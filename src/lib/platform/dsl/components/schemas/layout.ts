@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, IconName, PositiveInt, Size, StatePath, Template } from '../props.ts';
+import { BareExpression, LinkTarget, StatePath, Template } from '#platform/dsl/primitives/strings.ts';
+import { IconName, PositiveInt, Size } from '../props.ts';
 import { Children, component } from './component.ts';
 
 export const PageSchema = component('Page', {
@@ -51,8 +52,7 @@ export const TabsSchema = component('Tabs', {
 
 export const StepperSchema = component('Stepper', {
   steps: z.array(z.object({ label: LocalizableString, children: Children, canNext: BareExpression.optional() })).min(1),
-  /** The state path that holds the current step, from 0. */
-  bindTo: StatePath.optional(),
+  bindTo: StatePath.optional().describe('The current step, from 0.'),
   onComplete: ActionList.optional(),
 });
 
@@ -61,8 +61,7 @@ export const CardSchema = component('Card', {
   description: LocalizableString.optional(),
   tone: z.enum(['default', 'muted', 'primary']).optional(),
   maxHeight: Size.optional(),
-  /** The name of an asset, the URL of an image or the id of an uploaded file. */
-  image: Template.optional(),
+  image: Template.optional().describe('The name of an asset, a URL, or the id of an uploaded file.'),
   imageAspect: z.enum(['wide', 'square', 'tall', 'banner', 'auto']).optional(),
   children: Children,
 });
@@ -87,8 +86,7 @@ export const DividerSchema = component('Divider', {
 
 export const NavLinkItem = z.object({
   label: LocalizableString,
-  /** "#" and an anchor, an external URL, or the key of a page. */
-  to: z.string(),
+  to: LinkTarget.describe('The key of a page, "#" and the `anchor` of a Section, or a URL.'),
 });
 export type NavLinkItem = z.output<typeof NavLinkItem>;
 
@@ -123,8 +121,7 @@ export const AccordionSchema = component('Accordion', {
 export const CarouselSchema = component('Carousel', {
   children: Children,
   autoplay: z.boolean().optional(),
-  /** Milliseconds. */
-  interval: PositiveInt.optional(),
+  interval: PositiveInt.optional().describe('In milliseconds.'),
   arrows: z.boolean().optional(),
   dots: z.boolean().optional(),
 });
@@ -163,8 +160,7 @@ export const InspectorSectionSchema = z.object({
 
 export const InspectorSchema = component('Inspector', {
   title: LocalizableString.optional(),
-  /** Its value is `this` for all children. */
-  target: BareExpression.optional(),
+  target: BareExpression.optional().describe('Its value is `this` in all sections.'),
   /** Not interpolated. */
   emptyText: LocalizableString.optional(),
   sections: z.array(InspectorSectionSchema).min(1),
