@@ -108,14 +108,23 @@ describe('examples', () => {
     write('d.json', appSpec());
     const input = { type: 'TextInput', bindto: 'name' };
     write('e.json', appSpec({ meta: { id: 'e', name: 'E' }, pages: { main: { type: 'Page', children: [input] } } }));
+    const add = { description: 'Adds', body: 'return params.a + params.b;' };
+    write('f.json', appSpec({ meta: { id: 'f', name: 'F' }, operations: { add } }));
+    // The host would refuse to install it, with a message about its own version.
+    const save = { description: 'Saves', body: "async (params, ctx) => ctx.operations['platform.db.inset'](params)" };
+    write('g.json', appSpec({ meta: { id: 'g', name: 'G' }, operations: { save } }));
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await new Examples(service, folder).publish();
-    expect([...service.apps.keys()]).toEqual(['app', 'e']);
+    await new Examples(service, join(folder, 'none')).publish();
+    expect([...service.apps.keys()]).toEqual(['app', 'e', 'f']);
     expect(warn.mock.calls).toEqual([
       [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
       [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
-      [expect.stringMatching(/^.*d\.json: meta\.id.*$/)],
+      [expect.stringMatching(/^Skipped .*d\.json: meta\.id: c\.json already has the id "app"$/)],
       [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
+      [expect.stringMatching(/f\.json: operations\.add\.body can't run: .*"async \(params, ctx\) => \{ … \}"$/)],
+      [expect.stringMatching(/^Skipped .*g\.json: operations\.save\.body: .* did you mean "platform\.db\.insert"\?$/)],
+      [expect.stringMatching(/^The demo service offers no apps: .*none/)],
     ]);
   });
 

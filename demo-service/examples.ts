@@ -1,8 +1,10 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorMessage } from '#base/error-message.ts';
-import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
-import { ignoredFields } from '#platform/dsl/loading/ignored-fields.ts';
+import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
+import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
+import { authorHints } from '#platform/dsl/loading/author-hints.ts';
+import { validateOperationBody } from '#platform/operations/operation-body.ts';
 import { mimeTypeOf } from '#rarezaz/main/apps/packages.ts';
 import { draftVersionId, type ServiceFile, type ServiceState } from './service-state.ts';
 
@@ -22,47 +24,67 @@ export class Examples {
 
   /** Publishes new and edited documents. An invalid one is reported in one line and skipped. */
   async publish(): Promise<void> {
-    const found = new Set<string>();
-    for (const name of await listFiles(this.#folder)) {
+    const names = await listFiles(this.#folder).catch(error => {
+      console.warn(`The demo service offers no apps: ${errorMessage(error)}`);
+      return [];
+    });
+    const fileById = new Map<string, string>();
+    for (const name of names) {
       if (!name.endsWith('.json')) continue;
       try {
-        await this.#publish(join(this.#folder, name), found);
+        await this.#publish(name, fileById);
       } catch (error) {
         console.warn(`Skipped ${basename(this.#folder)}/${name}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
       }
     }
   }
 
-  async #publish(path: string, found: Set<string>): Promise<void> {
+  async #publish(name: string, fileById: Map<string, string>): Promise<void> {
+    const path = join(this.#folder, name);
     // TextDecoder drops the byte order mark that some editors write.
     const document = JSON.parse(new TextDecoder().decode(await readFile(path)));
     const parsed = AppSpecSchema.safeParse(document);
     if (!parsed.success) throw parsed.error;
     const { id } = parsed.data.meta;
-    if (found.has(id)) throw new Error(`meta.id: another document already has the id "${id}"`);
-    found.add(id);
+    const other = fileById.get(id);
+    if (other !== undefined) throw new Error(`meta.id: ${other} already has the id "${id}"`);
+    fileById.set(id, name);
+    if (!checkSpecAgainstHost(document).report.ok) {
+      throw new Error(findMistakes(document, parsed.data).join('; ') || 'it needs a newer version of Kivo Rarezaz');
+    }
     const assets = await readAssets(path.slice(0, -'.json'.length));
     const version = draftVersionId({ spec: document, assets });
     if (this.#versions.get(id) === version) return;
     this.#versions.set(id, version);
-    for (const line of ignoredFields(document)) console.warn(`${basename(this.#folder)}/${basename(path)}: ${line}`);
+    for (const line of findMistakes(document, parsed.data)) console.warn(`${basename(this.#folder)}/${name}: ${line}`);
     this.#service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
   }
 }
 
+/** One line for each mistake in a valid document. */
+function findMistakes(document: unknown, { operations = {} }: AppSpec): string[] {
+  const bodies = Object.entries(operations).flatMap(([name, { body }]) => {
+    const check = validateOperationBody(body);
+    const shape = 'it must be one function, such as "async (params, ctx) => { … }"';
+    return check.ok ? [] : `operations.${name}.body can't run: ${check.error}; ${shape}`;
+  });
+  return [...authorHints(document), ...bodies];
+}
+
 async function readAssets(folder: string): Promise<Map<string, ServiceFile>> {
   const assets = new Map<string, ServiceFile>();
-  for (const name of await listFiles(folder)) {
+  const names = await listFiles(folder).catch(error => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  for (const name of names) {
     assets.set(name, { bytes: await readFile(join(folder, name)), mimeType: mimeTypeOf(name) });
   }
   return assets;
 }
 
-/** The sorted names of the visible files. A missing folder has none. */
+/** The sorted names of the visible files. */
 async function listFiles(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
-    if (error.code === 'ENOENT') return [];
-    throw error;
-  });
+  const entries = await readdir(folder, { withFileTypes: true });
   return entries.flatMap(entry => (entry.isDirectory() || entry.name.startsWith('.') ? [] : entry.name)).sort();
 }

@@ -51,3 +51,7 @@ export type PlatformOperationName = (typeof FACTS)[number]['name'];
  * pages.
  */
 export const PLATFORM_OPERATION_FACTS: readonly PlatformOperationFacts<PlatformOperationName>[] = FACTS;
+
+/** The names of built-in operations in the body of an app-authored one. */
+export const findPlatformOperations = (body: string): string[] =>
+  body.match(/\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g) ?? [];

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { fieldAt, recordOf, textOf } from '#base/records.ts';
 import { walkRawSpec } from '../loading/walk.ts';
+import { findPlatformOperations } from '../platform-operations.ts';
 import { FEATURE_DETECTORS, FEATURE_IDS } from './features.ts';
 import { rarezazRequirementPaths } from './rarezaz-paths.ts';
 
@@ -27,9 +28,6 @@ export const SpecRequirementsSchema: z.ZodType<SpecRequirements> = z.object({
   features: Names,
   rarezaz: Names,
 });
-
-/** Matches the name of a built-in operation in the body of an app-authored one. */
-const PLATFORM_OP_PATTERN = /\bplatform(?:\.[a-z][A-Za-z0-9]*){2,}/g;
 
 // A fixed locale, so that the result is the same on every machine.
 const byName = (a: string, b: string) => a.localeCompare(b, 'en');
@@ -59,7 +57,7 @@ export function computeSpecRequirements(raw: unknown): SpecRequirements {
   for (const query of valuesOf(fieldAt(spec, 'data', 'queries'))) addOperation(fieldAt(query, 'operation'));
   for (const operation of valuesOf(fieldAt(spec, 'operations'))) {
     const body = fieldAt(operation, 'body');
-    if (typeof body === 'string') for (const [name] of body.matchAll(PLATFORM_OP_PATTERN)) ops.add(name);
+    if (typeof body === 'string') for (const name of findPlatformOperations(body)) ops.add(name);
   }
 
   return {

@@ -8,8 +8,9 @@ export function exprReferencesIdentifier(node: ExprNode, name: string): boolean 
   return node.kind === 'Identifier' ? node.name === name : children(node).some(n => exprReferencesIdentifier(n, name));
 }
 
-function children(node: Exclude<ExprNode, { kind: 'Identifier' }>): readonly ExprNode[] {
+export function children(node: ExprNode): readonly ExprNode[] {
   switch (node.kind) {
+    case 'Identifier':
     case 'Literal':
       return [];
     case 'Member':

@@ -1,7 +1,7 @@
 // Says in plain words what is wrong with a value, for people who write documents and operation calls.
 import type { z } from 'zod';
+import { nearest } from '#base/nearest.ts';
 import { ownField } from '#base/records.ts';
-import { nearest } from './nearest.ts';
 
 type Issue = z.core.$ZodIssue;
 

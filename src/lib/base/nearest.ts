@@ -14,6 +14,12 @@ export function nearest(written: string, names: readonly string[]): string | und
   return least <= limit ? names[distances.indexOf(least)] : undefined;
 }
 
+/** "did you mean …?", or another help where no name comes close. */
+export function suggest(written: string, names: readonly string[], otherwise: string): string {
+  const meant = nearest(written, names);
+  return meant === undefined ? otherwise : `did you mean "${meant}"?`;
+}
+
 /** The number of letters to insert, delete or replace, and of neighbours to swap. */
 function editDistance(a: string, b: string): number {
   let above: number[] = [];

@@ -1,0 +1,64 @@
+import { suggest } from '#base/nearest.ts';
+import { parse } from './evaluate.ts';
+import { ExpressionError } from './expression-error.ts';
+import { ALLOWED_METHODS, BUILTINS, FILTERS, MATH_BUILTINS } from './library.ts';
+import type { ExprNode, ExprNodeOf } from './parser.ts';
+import { children } from './references.ts';
+
+export interface DeclaredNames {
+  readonly collections: readonly string[];
+  readonly queries: readonly string[];
+}
+
+/** What an expression may read; `undefined` reads as a missing name does. */
+const NAMES = ['state', 'collection', 'query', 'queryState', 'this', '$', 'now', 'runtime', 'Math', 'undefined'];
+
+/** The first reason why an expression yields nothing whatever the data is. */
+export function expressionFault(source: string, declared: DeclaredNames): string | undefined {
+  if (source.trim() === '') return undefined;
+  try {
+    return faultIn(parse(source), declared);
+  } catch (error) {
+    if (!(error instanceof ExpressionError)) throw error;
+    const isConditional = error.pos !== undefined && source[error.pos] === '?';
+    const help = isConditional ? '; a conditional inside another one needs brackets: a ? b : (c ? d : e)' : '';
+    return `"${source}" is no expression: ${error.message}${help}`;
+  }
+}
+
+function faultIn(node: ExprNode, declared: DeclaredNames): string | undefined {
+  const own = ownFault(node, declared);
+  if (own !== undefined || node.kind === 'Identifier') return own;
+  // The callee names a function or method, which has been checked.
+  const inner = node.kind === 'Call' ? [...children(node.callee), ...node.args] : children(node);
+  return inner.map(child => faultIn(child, declared)).find(fault => fault !== undefined);
+}
+
+function ownFault(node: ExprNode, { collections, queries }: DeclaredNames): string | undefined {
+  switch (node.kind) {
+    case 'Identifier':
+      return unknownIn(NAMES, node.name);
+    case 'Member':
+      if (isNamed(node.object, 'collection')) return unknownIn(collections, node.property);
+      return isNamed(node.object, 'query', 'queryState') ? unknownIn(queries, node.property) : undefined;
+    case 'Call':
+      return unknownIn(functionsFor(node), node.callee.kind === 'Member' ? node.callee.property : node.callee.name);
+    case 'Pipe':
+      return unknownIn([...FILTERS.keys()], node.filter);
+    default:
+      return undefined;
+  }
+}
+
+function functionsFor({ callee }: ExprNodeOf<'Call'>): readonly string[] {
+  if (callee.kind === 'Identifier') return [...BUILTINS.keys()];
+  return [...(isNamed(callee.object, 'Math') ? MATH_BUILTINS : ALLOWED_METHODS).keys()];
+}
+
+const isNamed = (node: ExprNode, ...names: string[]): boolean =>
+  node.kind === 'Identifier' && names.includes(node.name);
+
+function unknownIn(names: readonly string[], name: string): string | undefined {
+  if (names.includes(name)) return undefined;
+  return `"${name}" is unknown: ${suggest(name, names, `known here: ${names.join(', ') || 'none'}`)}`;
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
+import { AppSpecSchema } from '../document/app-spec.ts';
+import { authorHints } from './author-hints.ts';
+
+test('names every field that validation drops, and what it may have meant', () => {
+  const children = [
+    { type: 'TextInput', bindto: 'name' },
+    { type: 'Card', children: [{ type: 'Text', content: { en: 'Hi' }, color: 'red' }] },
+    { type: 'Select', options: ['a', { value: 1, label: 'x', lable: 'y' }] },
+    { type: 'Button', label: 'Add', onClick: [{ type: 'state.set', target: 'a', value: 1, to: 'b' }] },
+  ];
+  const meta = { id: 'a', name: 'A', theme: { preset: 'ocean', density: 'huge' } };
+  const document = { version: '0.1', meta, pages: { home: { type: 'Page', children } } };
+  const node = 'type, id, showIf, version';
+  expect(authorHints(document)).toEqual([
+    'meta.theme.density is ignored: this value is unknown',
+    'pages.home.children.0.bindto is ignored: did you mean "bindTo"?',
+    `pages.home.children.1.children.0.color is ignored: the fields here are ${node}, content, variant, size`,
+    'pages.home.children.2.options.1.lable is ignored: did you mean "label"?',
+    'pages.home.children.3.onClick.0.to is ignored: the fields here are type, target, value',
+  ]);
+});
+
+test('finds nothing in a complete document', () => {
+  expect(authorHints(REPAIR_DESK)).toEqual([]);
+});
+
+test.each<[node: Record<string, unknown>, ...hints: string[]]>([
+  [{ type: 'TextInput', bindTo: 'state.name' }, 'bindTo: "state.name" loses the value: did you mean "name"?'],
+  [
+    { onClick: [{ type: 'state.set', target: 'state.a.b', value: 1 }] },
+    'onClick.0.target: "state.a.b" loses the value: did you mean "a.b"?',
+  ],
+  [
+    { onClick: [{ type: 'operation.call', operation: 'platform.db.inset', writeTo: 'rows' }] },
+    'onClick.0.operation: "platform.db.inset" is unknown: did you mean "platform.db.insert"?',
+    'onClick.0.writeTo: "rows" loses the value: did you mean "state.rows"?',
+  ],
+  [
+    { onClick: [{ type: 'operation.call', operation: 'finsh' }] },
+    'onClick.0.operation: "finsh" is unknown: did you mean "finish"?',
+  ],
+  [{ onClick: [{ type: 'navigate', to: 'hoem' }] }, 'onClick.0.to: "hoem" leads nowhere: did you mean "home"?'],
+  [{ label: '{{ colection.items.count }}' }, 'label: "colection" is unknown: did you mean "collection"?'],
+  [{ label: { en: '{{ collection.itms.count }}' } }, 'label.en: "itms" is unknown: did you mean "items"?'],
+  [{ label: '{{ query.late }}' }, 'label: "late" is unknown: known here: none'],
+  [{ label: 'A {{ state.a }} {{ state.total | curency }}' }, 'label: "curency" is unknown: did you mean "currency"?'],
+  [{ disabled: '!state.name.trimm()' }, 'disabled: "trimm" is unknown: did you mean "trim"?'],
+  [
+    { showIf: 'state.a ? 1 : state.b ? 2 : 3' },
+    'showIf: "state.a ? 1 : state.b ? 2 : 3" is no expression: Unexpected token \'?\'; a conditional inside another one needs brackets: a ? b : (c ? d : e)',
+  ],
+  [
+    { type: 'Table', source: 'collection.items' },
+    'source: "collection.items" yields no data: did you mean "{{ collection.items }}"?',
+  ],
+  [
+    { onClick: [{ type: 'operation.call', operation: 'finish', params: { rows: [{ a: '{{ sate.a }}' }] } }] },
+    'onClick.0.params.rows.0.a: "sate" is unknown: did you mean "state"?',
+  ],
+  // All of these are right.
+  [
+    {
+      label:
+        "{{ collection.items.filter(this.a > now).map('b').first }} {{ $.x ?? runtime.timezone }} {{ Math.max(1, 2) | number }}",
+    },
+  ],
+  [{ type: 'Map', markers: '[{"lat": 1, "lng": 2}]' }],
+  [
+    {
+      onClick: ['home', '#top', '/x', 'https://a.example', 'mailto:a@b.example', 'asset:a.pdf'].map(to => ({
+        type: 'navigate',
+        to,
+      })),
+    },
+  ],
+])('explains a mistake in %j', (node, ...hints) => {
+  const finish = { description: 'Finish', body: "async (params, ctx) => ctx.db.query({ collection: 'items' })" };
+  const document = {
+    version: '0.1',
+    meta: { id: 'a', name: 'A' },
+    data: { collections: { items: { schema: {}, seed: [{ text: '{{ anything }}' }] } } },
+    operations: { finish },
+    pages: { home: { type: 'Page', children: [{ type: 'Button', label: 'A', ...node }] } },
+  };
+  expect(authorHints(AppSpecSchema.parse(document))).toEqual(hints.map(hint => `pages.home.children.0.${hint}`));
+});
