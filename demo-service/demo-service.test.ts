@@ -122,7 +122,7 @@ describe('examples', () => {
       [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
       [expect.stringMatching(/^Skipped .*d\.json: meta\.id: c\.json already has the id "app"$/)],
       [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
-      [expect.stringMatching(/f\.json: operations\.add\.body can't run: .*"async \(params, ctx\) => \{ … \}"$/)],
+      [expect.stringMatching(/f\.json: operations\.add\.body is no "async \(params, ctx\) => \{ … \}" that can run: /)],
       [expect.stringMatching(/^Skipped .*g\.json: operations\.save\.body: .* did you mean "platform\.db\.insert"\?$/)],
       [expect.stringMatching(/^The demo service offers no apps: .*none/)],
     ]);

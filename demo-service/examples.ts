@@ -65,8 +65,7 @@ export class Examples {
 function findMistakes(document: unknown, { operations = {} }: AppSpec): string[] {
   const bodies = Object.entries(operations).flatMap(([name, { body }]) => {
     const check = validateOperationBody(body);
-    const shape = 'it must be one function, such as "async (params, ctx) => { … }"';
-    return check.ok ? [] : `operations.${name}.body can't run: ${check.error}; ${shape}`;
+    return check.ok ? [] : `operations.${name}.body is no "async (params, ctx) => { … }" that can run: ${check.error}`;
   });
   return [...authorHints(document), ...bodies];
 }

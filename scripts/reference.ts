@@ -79,7 +79,8 @@ ${Object.entries(AppSpecSchema.fields).map(describeSection).join('\n\n')}
 
 ## Expressions
 
-They are a part of JavaScript, with \`==\` for \`===\`, and read:
+They are a part of JavaScript, without \`===\`, \`?.\`, functions and assignments. A missing value reads as nothing, and so do
+its fields. A conditional inside another one needs brackets. Expressions read:
 
 - \`state\`: what the person has entered and chosen, and what actions have written
 - \`collection.<name>\` and \`query.<name>\`: the rows of a collection, and the result of a query
@@ -94,8 +95,8 @@ ${codeBlock(expressionExamples())}
 
 - Functions: ${namesOf(BUILTINS)}, and of \`Math\`: ${namesOf(MATH_BUILTINS)}. Only actions may call \`random\` and \`randomInt\`
 - Methods: ${namesOf(ALLOWED_METHODS)}. \`filter\` compares with ${[...Object.keys(COMPARISONS), 'contains'].map(name => `\`${name}\``).join(', ')}
-- Filters, as in \`{{ state.total | number }}\`: ${namesOf(FILTERS)}. \`currency\` is for whole yuan; write other currencies
-  as \`€{{ state.total | number }}\`
+- Filters, as in \`{{ state.total | number }}\`: ${namesOf(FILTERS)}. \`currency\` is for whole yuan; write others as
+  \`€{{ state.total | number }}\`, or let an operation format them with \`toFixed(2)\`
 
 ## Actions
 

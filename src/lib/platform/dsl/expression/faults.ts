@@ -10,8 +10,18 @@ export interface DeclaredNames {
   readonly queries: readonly string[];
 }
 
-/** What an expression may read; `undefined` reads as a missing name does. */
-const NAMES = ['state', 'collection', 'query', 'queryState', 'this', '$', 'now', 'runtime', 'Math', 'undefined'];
+/** What an expression may read. */
+const NAMES = ['state', 'collection', 'query', 'queryState', 'this', '$', 'now', 'runtime', 'Math'];
+
+/** What to write in place of JavaScript that isn't part of the language, by where in it the parser stops. */
+const REPLACEMENTS = [
+  { code: '===', stop: 2, help: 'write == for ===' },
+  { code: '!==', stop: 2, help: 'write != for !==' },
+  { code: '=>', stop: 0, help: 'write filter(this.done) for filter(item => item.done)' },
+  { code: '?.', stop: 1, help: 'write . for ?.' },
+  { code: '{{', stop: 1, help: 'leave out the braces, or put them around the whole' },
+  { code: '?', stop: 0, help: 'a conditional inside another one needs brackets: a ? b : (c ? d : e)' },
+];
 
 /** The first reason why an expression yields nothing whatever the data is. */
 export function expressionFault(source: string, declared: DeclaredNames): string | undefined {
@@ -20,9 +30,9 @@ export function expressionFault(source: string, declared: DeclaredNames): string
     return faultIn(parse(source), declared);
   } catch (error) {
     if (!(error instanceof ExpressionError)) throw error;
-    const isConditional = error.pos !== undefined && source[error.pos] === '?';
-    const help = isConditional ? '; a conditional inside another one needs brackets: a ? b : (c ? d : e)' : '';
-    return `"${source}" is no expression: ${error.message}${help}`;
+    const { message, pos = Number.NaN } = error;
+    const help = REPLACEMENTS.find(({ code, stop }) => pos >= stop && source.startsWith(code, pos - stop))?.help;
+    return `"${source}" is no expression: ${help ?? message}`;
   }
 }
 
@@ -36,8 +46,13 @@ function faultIn(node: ExprNode, declared: DeclaredNames): string | undefined {
 
 function ownFault(node: ExprNode, { collections, queries }: DeclaredNames): string | undefined {
   switch (node.kind) {
-    case 'Identifier':
-      return unknownIn(NAMES, node.name);
+    case 'Identifier': {
+      const { name } = node;
+      // It reads as a missing value does.
+      if (name === 'undefined') return undefined;
+      const place = collections.includes(name) ? 'collection' : queries.includes(name) && 'query';
+      return place ? `"${name}" is unknown: did you mean "${place}.${name}"?` : unknownIn(NAMES, name);
+    }
     case 'Member':
       if (isNamed(node.object, 'collection')) return unknownIn(collections, node.property);
       return isNamed(node.object, 'query', 'queryState') ? unknownIn(queries, node.property) : undefined;

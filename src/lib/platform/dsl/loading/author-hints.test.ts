@@ -44,12 +44,20 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
   [{ onClick: [{ type: 'navigate', to: 'hoem' }] }, 'onClick.0.to: "hoem" leads nowhere: did you mean "home"?'],
   [{ label: '{{ colection.items.count }}' }, 'label: "colection" is unknown: did you mean "collection"?'],
   [{ label: { en: '{{ collection.itms.count }}' } }, 'label.en: "itms" is unknown: did you mean "items"?'],
+  [{ label: '{{ items.count }}' }, 'label: "items" is unknown: did you mean "collection.items"?'],
+  [{ showIf: 'state.a === 1' }, 'showIf: "state.a === 1" is no expression: write == for ==='],
+  [{ showIf: 'state.a?.b' }, 'showIf: "state.a?.b" is no expression: write . for ?.'],
+  [
+    { label: '{{ collection.items.filter(i => i.a) }}' },
+    'label: "collection.items.filter(i => i.a)" is no expression: write filter(this.done) for filter(item => item.done)',
+  ],
+  [{ showIf: 'state.a &&' }, `showIf: "state.a &&" is no expression: Unexpected token ''`],
   [{ label: '{{ query.late }}' }, 'label: "late" is unknown: known here: none'],
   [{ label: 'A {{ state.a }} {{ state.total | curency }}' }, 'label: "curency" is unknown: did you mean "currency"?'],
   [{ disabled: '!state.name.trimm()' }, 'disabled: "trimm" is unknown: did you mean "trim"?'],
   [
     { showIf: 'state.a ? 1 : state.b ? 2 : 3' },
-    'showIf: "state.a ? 1 : state.b ? 2 : 3" is no expression: Unexpected token \'?\'; a conditional inside another one needs brackets: a ? b : (c ? d : e)',
+    'showIf: "state.a ? 1 : state.b ? 2 : 3" is no expression: a conditional inside another one needs brackets: a ? b : (c ? d : e)',
   ],
   [
     { type: 'Table', source: 'collection.items' },
