@@ -476,6 +476,13 @@ describe('a window', () => {
     window.page.send('news', 'dropped');
   });
 
+  test('closes even if its page hangs', async () => {
+    const window = await open();
+    await run(window, `addEventListener('beforeunload', () => {}); setTimeout(() => { for (;;); })`);
+    window.close();
+    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+  });
+
   test('reports a page crash and reloads', async () => {
     const ends: unknown[] = [];
     const stop = host.shell.on('page-process-ended', ({ page: ended, reason }) => ends.push([ended, reason]));

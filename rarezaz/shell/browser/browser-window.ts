@@ -24,6 +24,9 @@ import type { ExecutionContext, FrameBounds } from './protocol.ts';
 import type { Session } from './session.ts';
 import { WindowMenus } from './window-menus.ts';
 
+/** A page may need seconds for its last calls on a busy machine. */
+const CLOSE_TIMEOUT_MS = 5000;
+
 let lastId = 0;
 
 /** All that concern the window itself. */
@@ -245,8 +248,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   close(): void {
-    // `Target.closeTarget` would give the page only half a second for its last calls.
-    void this.session.then(session => session.trySend('Page.close'));
+    void this.session.then(session => {
+      void session.trySend('Page.close');
+      // This gives a page only half a second for its last calls, but also closes one that hangs.
+      const force = () => this.#host.send('Target.closeTarget', { targetId: session.targetId }).catch(() => {});
+      const timer = setTimeout(() => void force(), CLOSE_TIMEOUT_MS).unref();
+      this.on('closed', () => clearTimeout(timer));
+    });
   }
 
   minimize(): void {
