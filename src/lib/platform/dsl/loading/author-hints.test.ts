@@ -67,7 +67,14 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
     { onClick: [{ type: 'operation.call', operation: 'finish', params: { rows: [{ a: '{{ sate.a }}' }] } }] },
     'onClick.0.params.rows.0.a: "sate" is unknown: did you mean "state"?',
   ],
+  [
+    {
+      onClick: [{ type: 'operation.call', operation: 'platform.db.insert', params: { collection: 'item', rows: [] } }],
+    },
+    'onClick.0.params.collection: "item" is unknown: did you mean "items"?',
+  ],
   // All of these are right.
+  [{ onClick: [{ type: 'operation.call', operation: 'platform.db.insert', params: { collection: 'log', rows: [] } }] }],
   [
     {
       label:

@@ -1,7 +1,7 @@
 // Finds what validation lets pass although it does nothing, or not what the writer of the document meant.
 import { z } from 'zod';
-import { suggest } from '#base/nearest.ts';
-import { fieldAt, isPlainRecord, ownField, recordOf } from '#base/records.ts';
+import { nearest, suggest } from '#base/nearest.ts';
+import { fieldAt, isPlainRecord, ownField, recordOf, textOf } from '#base/records.ts';
 import { AgentSchema } from '../document/agents.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { CollectionSchema } from '../document/data.ts';
@@ -45,7 +45,7 @@ class HintFinder {
     this.#data = { collections: namesIn('data', 'collections'), queries: namesIn('data', 'queries') };
     this.#checks = new Map<Schema, StringCheck>([
       [BareExpression, text => expressionFault(singleExpression(text) ?? text, this.#data)],
-      [DataTemplate, text => (/\{\{|^\s*(\[|$)/.test(text) ? this.#templateFault(text) : noData(text))],
+      [DataTemplate, text => (/\{\{|^\s*$/.test(text) ? this.#templateFault(text) : noData(text))],
       [StatePath, text => (text.startsWith('state.') ? wrongPlace(text, text.slice('state.'.length)) : undefined)],
       [WriteTarget, text => (/^(state\.|\$)/.test(text) ? undefined : wrongPlace(text, `state.${text}`))],
       [OperationName, text => this.#operationFault(text)],
@@ -83,13 +83,15 @@ class HintFinder {
         return Object.entries(recordOf(value)).flatMap(([key, item]) =>
           this.#visit(def.valueType, item, [...path, key]),
         );
-      case 'object':
-        return Object.entries(recordOf(value)).flatMap(([key, item]) => {
+      case 'object': {
+        const fields = Object.entries(recordOf(value)).flatMap(([key, item]) => {
           const field = ownField(def.shape, key);
           if (field) return this.#visit(field, item, [...path, key]);
           const names = Object.keys(def.shape);
           return `${[...path, key].join('.')} is ignored: ${suggest(key, names, `the fields here are ${names.join(', ')}`)}`;
         });
+        return [...fields, ...this.#collectionFault(value, path)];
+      }
       case 'string': {
         const check = entryOf(this.#checks, schema) ?? (text => this.#templateFault(text));
         const fault = check(value as string);
@@ -108,6 +110,15 @@ class HintFinder {
     }
     if (!Array.isArray(value) && !isPlainRecord(value)) return [];
     return Object.entries(value).flatMap(([key, item]) => this.#visitData(item, [...path, key]));
+  }
+
+  /** An insert into an unknown collection creates one that the pages can't read. */
+  #collectionFault(call: unknown, path: readonly string[]): string[] {
+    const name = textOf(fieldAt(call, 'params', 'collection'));
+    const meant = nearest(name, this.#data.collections);
+    const isKnown = meant === undefined || this.#data.collections.includes(name);
+    if (isKnown || !textOf(fieldAt(call, 'operation')).startsWith('platform.db.')) return [];
+    return [`${path.join('.')}.params.collection: "${name}" is unknown: did you mean "${meant}"?`];
   }
 
   #templateFault(text: string): string | undefined {

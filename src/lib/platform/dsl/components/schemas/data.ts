@@ -40,10 +40,7 @@ export const TableSchema = component('Table', {
 
 export const ChartSchema = component('Chart', {
   variant: z.enum(['bar', 'line', 'pie', 'candlestick']),
-  source: DataTemplate.describe(
-    'A list of {x, y}, with `series` for several lines; or of records with `x` and a number for each line. ' +
-      'Candlesticks have x, o, h, l and c. For rows with other fields: `collection.sales.map({x: this.month, y: this.total})`.',
-  ),
+  source: DataTemplate.describe('For other rows: `{{ collection.sales.map({x: this.month, y: this.total}) }}`.'),
   /** This and the axis captions are not interpolated. */
   title: LocalizableString.optional(),
   xLabel: LocalizableString.optional(),
@@ -105,7 +102,7 @@ export const CanvasSchema = component('Canvas', {
   source: DataTemplate.describe(
     'A list of shapes, each with a `kind` and its fields. rect: x, y, w, h, rx. circle: cx, cy, r. line: x1, y1, x2, y2. ' +
       'text: x, y, text, fontSize, anchor ("start", "middle" or "end"). path: d. polygon: points, a list of [x, y]. ' +
-      'arc: cx, cy, r, startAngle, endAngle. image: x, y, w, h, href. All but images take fill, stroke and strokeWidth.',
+      'arc: cx, cy, r, startAngle, endAngle. image: x, y, w, h, href. Most also take fill, stroke and strokeWidth.',
   ),
   width: z.number().positive().optional(),
   height: z.number().positive().optional(),

@@ -52,7 +52,7 @@ export const DatePickerSchema = component('DatePicker', {
   label,
   bindTo,
   onChange,
-  min: z.string().optional().describe('"YYYY-MM-DD", as is the value.'),
+  min: z.string().optional().describe('"YYYY-MM-DD".'),
   max: z.string().optional(),
 });
 
@@ -82,9 +82,7 @@ export const FileUploadSchema = component('FileUpload', {
   label,
   accept: z.string().optional().describe('MIME types and file name endings, separated by commas.'),
   multiple: z.boolean().optional(),
-  onChange: ActionList.optional().describe(
-    'Runs for each file, with its `id`, `name`, `size` and `type` in `this`. Keep the id: Card shows a picture by it.',
-  ),
+  onChange: ActionList.optional().describe('`this` is the file. By its `id`, Card and Image show a picture.'),
 });
 
 export const SliderSchema = component('Slider', {
