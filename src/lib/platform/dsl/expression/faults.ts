@@ -6,6 +6,8 @@ import type { ExprNode, ExprNodeOf } from './parser.ts';
 import { children } from './references.ts';
 
 export interface DeclaredNames {
+  /** The keys of the state that something in the document sets. */
+  readonly state: ReadonlySet<string>;
   readonly collections: readonly string[];
   readonly queries: readonly string[];
 }
@@ -44,7 +46,7 @@ function faultIn(node: ExprNode, declared: DeclaredNames): string | undefined {
   return inner.map(child => faultIn(child, declared)).find(fault => fault !== undefined);
 }
 
-function ownFault(node: ExprNode, { collections, queries }: DeclaredNames): string | undefined {
+function ownFault(node: ExprNode, { state, collections, queries }: DeclaredNames): string | undefined {
   switch (node.kind) {
     case 'Identifier': {
       const { name } = node;
@@ -54,6 +56,7 @@ function ownFault(node: ExprNode, { collections, queries }: DeclaredNames): stri
       return place ? `"${name}" is unknown: did you mean "${place}.${name}"?` : unknownIn(NAMES, name);
     }
     case 'Member':
+      if (isNamed(node.object, 'state')) return unsetIn(state, node.property);
       if (isNamed(node.object, 'collection')) return unknownIn(collections, node.property);
       return isNamed(node.object, 'query', 'queryState') ? unknownIn(queries, node.property) : undefined;
     case 'Call':
@@ -72,6 +75,11 @@ function functionsFor({ callee }: ExprNodeOf<'Call'>): readonly string[] {
 
 const isNamed = (node: ExprNode, ...names: string[]): boolean =>
   node.kind === 'Identifier' && names.includes(node.name);
+
+function unsetIn(state: ReadonlySet<string>, key: string): string | undefined {
+  if (state.has(key)) return undefined;
+  return `nothing sets "state.${key}": ${suggest(key, [...state], 'an input with this `bindTo`, or an action, should')}`;
+}
 
 function unknownIn(names: readonly string[], name: string): string | undefined {
   if (names.includes(name)) return undefined;

@@ -44,6 +44,12 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
   [{ onClick: [{ type: 'navigate', to: 'hoem' }] }, 'onClick.0.to: "hoem" leads nowhere: did you mean "home"?'],
   [{ label: '{{ colection.items.count }}' }, 'label: "colection" is unknown: did you mean "collection"?'],
   [{ label: { en: '{{ collection.itms.count }}' } }, 'label.en: "itms" is unknown: did you mean "items"?'],
+  [{ showIf: 'state.totl > 0' }, 'showIf: nothing sets "state.totl": did you mean "total"?'],
+  [
+    { showIf: 'state.guests' },
+    'showIf: nothing sets "state.guests": an input with this `bindTo`, or an action, should',
+  ],
+  [{ label: '{{ state.guests.count }}', onClick: [{ type: 'state.set', target: 'guests.first', value: 'Ann' }] }],
   [{ label: '{{ items.count }}' }, 'label: "items" is unknown: did you mean "collection.items"?'],
   [{ showIf: 'state.a === 1' }, 'showIf: "state.a === 1" is no expression: write == for ==='],
   [{ showIf: 'state.a?.b' }, 'showIf: "state.a?.b" is no expression: write . for ?.'],
@@ -95,6 +101,7 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
   const document = {
     version: '0.1',
     meta: { id: 'a', name: 'A' },
+    session: { initialState: { a: { b: 1 }, total: 0 } },
     data: { collections: { items: { schema: {}, seed: [{ text: '{{ anything }}' }] } } },
     operations: { finish },
     pages: { home: { type: 'Page', children: [{ type: 'Button', label: 'A', ...node }] } },

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { nearest, suggest } from '#base/nearest.ts';
 import { fieldAt, isPlainRecord, ownField, recordOf, textOf } from '#base/records.ts';
+import { PAGE_STATE_KEY } from '../access/page-access.ts';
 import { AgentSchema } from '../document/agents.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { CollectionSchema } from '../document/data.ts';
@@ -34,6 +35,7 @@ class HintFinder {
   readonly #document: unknown;
   readonly #pages: readonly string[];
   readonly #operations: readonly string[];
+  readonly #stateKeys: Set<string>;
   readonly #data: DeclaredNames;
   readonly #checks: ReadonlyMap<Schema, StringCheck>;
 
@@ -42,12 +44,17 @@ class HintFinder {
     this.#document = document;
     this.#pages = namesIn('pages');
     this.#operations = [...namesIn('operations'), ...PLATFORM_OPERATION_FACTS.map(({ name }) => name)];
-    this.#data = { collections: namesIn('data', 'collections'), queries: namesIn('data', 'queries') };
+    this.#stateKeys = new Set([PAGE_STATE_KEY, ...namesIn('session', 'initialState')]);
+    this.#data = {
+      state: this.#stateKeys,
+      collections: namesIn('data', 'collections'),
+      queries: namesIn('data', 'queries'),
+    };
     this.#checks = new Map<Schema, StringCheck>([
       [BareExpression, text => expressionFault(singleExpression(text) ?? text, this.#data)],
       [DataTemplate, text => (/\{\{|^\s*$/.test(text) ? this.#templateFault(text) : noData(text))],
-      [StatePath, text => (text.startsWith('state.') ? wrongPlace(text, text.slice('state.'.length)) : undefined)],
-      [WriteTarget, text => (/^(state\.|\$)/.test(text) ? undefined : wrongPlace(text, `state.${text}`))],
+      [StatePath, text => this.#placeFault(text, text.replace(/^state\./, ''))],
+      [WriteTarget, text => this.#placeFault(text, text.replace(/^(?!state\.|\$)/, 'state.'))],
       [OperationName, text => this.#operationFault(text)],
       [LinkTarget, text => this.#linkFault(text)],
       [AppOperationSpecSchema.shape.body, text => this.#bodyFault(text)],
@@ -55,7 +62,10 @@ class HintFinder {
   }
 
   find(): string[] {
-    return this.#visit(z.object(AppSpecSchema.fields), this.#document, []);
+    const visit = () => this.#visit(z.object(AppSpecSchema.fields), this.#document, []);
+    // The first visit finds the keys of the state, which expressions before them may read.
+    visit();
+    return visit();
   }
 
   #visit(schema: Schema, value: unknown, path: readonly string[]): string[] {
@@ -127,6 +137,11 @@ class HintFinder {
     return sources.map(source => expressionFault(source, this.#data)).find(fault => fault !== undefined);
   }
 
+  #placeFault(written: string, right: string): string | undefined {
+    this.#stateKeys.add(right.replace(/^state\.|\..*/g, ''));
+    return written === right ? undefined : `"${written}" loses the value: did you mean "${right}"?`;
+  }
+
   #operationFault(name: string): string | undefined {
     if (this.#operations.includes(name)) return undefined;
     return `"${name}" is unknown: ${suggest(name, this.#operations, 'there is no operation of this name')}`;
@@ -146,8 +161,6 @@ class HintFinder {
 }
 
 const noData = (text: string): string => `"${text}" yields no data: did you mean "{{ ${text} }}"?`;
-
-const wrongPlace = (text: string, meant: string): string => `"${text}" loses the value: did you mean "${meant}"?`;
 
 /** Trying the options of a discriminated union would validate a whole page once for each component type. */
 function optionFor(union: z.core.$ZodUnionDef | z.core.$ZodDiscriminatedUnionDef, value: unknown): Schema | undefined {
