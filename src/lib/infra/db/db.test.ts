@@ -232,6 +232,32 @@ test('a start waits while another program writes', async () => {
   await once(worker, 'exit');
 });
 
+test('reads succeed while another program drops many indexes', async () => {
+  const path = join(tmpdir(), `kivo-schema-${process.pid}.db`);
+  onTestFinished(() => rmSync(path));
+  data = openPlatformData(path);
+  const install = `
+    const { parentPort, workerData } = require('node:worker_threads');
+    const other = new (require('node:sqlite').DatabaseSync)(workerData, { timeout: 10_000 });
+    const numbers = Array(2000).keys().toArray();
+    const create = n => 'CREATE TABLE c_' + n + ' (id); CREATE INDEX ix_' + n + ' ON c_' + n + ' (id);';
+    other.exec('PRAGMA synchronous = OFF; BEGIN;' + numbers.map(create).join('') + 'COMMIT');
+    parentPort.postMessage('started');
+    for (const n of numbers) other.exec('DROP INDEX ix_' + n);
+    other.close();
+  `;
+  const worker = new Worker(install, { eval: true, workerData: path });
+  await once(worker, 'message');
+  let isRunning = true;
+  worker.once('exit', () => {
+    isRunning = false;
+  });
+  while (isRunning) {
+    expect(await db.select().from(users)).toEqual([]);
+    await new Promise(setImmediate);
+  }
+});
+
 test('deletes cascade, in memory and in a file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
   for (const path of [':memory:', join(folder, 'data.db')]) {

@@ -13,7 +13,7 @@ import type { Batch, Db, Runnable, Statement } from './handle.ts';
 import { HostWrites } from './host-writes.ts';
 import { InsertDialect } from './insert-dialect.ts';
 import * as schema from './schema.ts';
-import { isDiskFull } from './statement-errors.ts';
+import { isBusy, isDiskFull } from './statement-errors.ts';
 
 export interface LocalDb extends Db {
   readonly batch: Batch;
@@ -102,15 +102,22 @@ function runOnFullDisk<T>(sqlite: DatabaseSync, secureDelete: string, write: () 
 
 type Session = BetterSQLiteSession<Record<string, unknown>, TablesRelationalConfig>;
 
-/** Reads needn't wait for anything. */
+/** Reads wait only when they can't be done. */
 function queueWrites(session: Session, runWrite: RunWrite): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
     const prepared = prepare(query, ...options);
-    if (/^\s*select/i.test(query.sql)) return prepared;
+    const isRead = /^\s*select/i.test(query.sql);
     for (const method of ['run', 'all', 'get', 'values'] as const) {
-      const write = prepared[method].bind(prepared);
-      prepared[method] = values => runWrite(() => write(values));
+      const execute = prepared[method].bind(prepared);
+      prepared[method] = values => {
+        try {
+          if (isRead) return execute(values);
+        } catch (error) {
+          if (!isBusy(error)) throw error;
+        }
+        return runWrite(() => execute(values));
+      };
     }
     return prepared;
   };

@@ -5,6 +5,7 @@ import { asExpectedAppDataError } from './constraint-errors.ts';
 const SQLITE_ERROR = 1;
 const SQLITE_BUSY = 5;
 const SQLITE_FULL = 13;
+const SQLITE_SCHEMA = 17;
 
 const DATABASE_ERROR = 'database_error';
 /** The code of the error for a database that is damaged, in whole or in part. */
@@ -68,8 +69,8 @@ export function isStatementError(failure: unknown): boolean {
   return code === undefined ? /\bSQLITE_ERROR\b/.test(collectMessage(failure)) : code === SQLITE_ERROR;
 }
 
-/** Whether another process is writing. */
-export const isBusy = (failure: unknown): boolean => resultCode(failure) === SQLITE_BUSY;
+/** Whether another process is writing, or creates and drops tables faster than this one can read the schema. */
+export const isBusy = (failure: unknown): boolean => [SQLITE_BUSY, SQLITE_SCHEMA].includes(resultCode(failure) ?? 0);
 
 export const isDiskFull = (failure: unknown): boolean => resultCode(failure) === SQLITE_FULL;
 
