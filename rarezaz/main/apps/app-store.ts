@@ -64,15 +64,7 @@ type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 type AppContent = AppTitle & { readonly spec: AppSpec; readonly updatedAt: Date };
 
 /** What `InstalledApp` tells beyond the install record. */
-type AppFacts = AppTitle & Pick<RarezazAppMeta, 'rarezaz'>;
-const FACTS = {
-  name: apps.name,
-  description: apps.description,
-  // Null for a damaged document, which must not hide the other apps.
-  rarezaz: sql`iif(json_valid(${apps.spec}), json_extract(${apps.spec}, '$.meta.rarezaz'), NULL)`.mapWith(
-    (text: string): AppRarezaz => JSON.parse(text),
-  ),
-};
+const TITLE = { name: apps.name, description: apps.description };
 
 interface AppStoreEvents {
   /** After every install, updates included. */
@@ -150,7 +142,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       throw error;
     }
     this.emit('installed', app.appId);
-    return toInstalledApp(record, { ...title, rarezaz: spec.meta.rarezaz });
+    return toInstalledApp(record, title);
   }
 
   /** After a failure, the app has its old document, with the old assets and unique fields. */
@@ -180,7 +172,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
   async #applyCollections(app: AppScope, { data }: AppSpec): Promise<void> {
     const declared = data?.collections ?? {};
     const collectionIds = await collectionIdsOf(app.appId);
-    const scope = { appId: app.appId, collectionIds, newCollections: Object.keys(declared).length };
+    const newCollections = Object.values(declared).reduce((sum, { unique = [] }) => sum + 1 + unique.length, 0);
+    const scope = { appId: app.appId, collectionIds, newCollections };
     await runAppTask(scope, 'applyDeclaredCollections', app, declared);
   }
 
@@ -218,6 +211,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       versionId,
       requires: input.requires,
       permissions: input.permissions ?? [],
+      abilities: [...abilitiesOf(spec.meta)],
       target: spec.meta.target === 'rarezaz' ? 'rarezaz' : 'web',
       revoked: false,
       updateAvailable: update && update.versionId !== versionId ? update : null,
@@ -244,15 +238,14 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /** Most recently installed or updated first. */
   async list(): Promise<InstalledApp[]> {
-    const rows = await db.select({ id: apps.id, ...FACTS }).from(apps);
-    const factsById = new Map(rows.map(row => [row.id, row]));
-    return this.#records
-      .all()
-      .flatMap(record => {
-        const facts = factsById.get(record.appId);
-        return facts ? toInstalledApp(record, facts) : [];
-      })
-      .sort((a, b) => Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt));
+    const rows = await db.select({ id: apps.id, ...TITLE }).from(apps);
+    const titles = new Map(rows.map(row => [row.id, row]));
+    const listed: InstalledApp[] = [];
+    for (const record of this.#records.all()) {
+      const title = titles.get(record.appId);
+      if (title) listed.push(toInstalledApp(await this.#withAbilities(record), title));
+    }
+    return listed.sort((a, b) => Number(b.updatedAt > a.updatedAt) - Number(b.updatedAt < a.updatedAt));
   }
 
   /** Cheaper than `list`, which also checks every app's compatibility. */
@@ -267,8 +260,19 @@ export class AppStore extends Emitter<AppStoreEvents> {
   async get(appId: string): Promise<InstalledApp | null> {
     const record = this.#records.read(appId);
     if (!record) return null;
-    const row = await db.select(FACTS).from(apps).where(eq(apps.id, appId)).get();
-    return row ? toInstalledApp(record, row) : null;
+    const title = await db.select(TITLE).from(apps).where(eq(apps.id, appId)).get();
+    return title ? toInstalledApp(await this.#withAbilities(record), title) : null;
+  }
+
+  /** Adds them to a record of an older host. To read them from all documents for each list would take seconds. */
+  async #withAbilities(record: InstallRecord): Promise<InstallRecord> {
+    if (record.abilities) return record;
+    // Null for a damaged document, which must not hide the other apps.
+    const meta = sql<string | null>`iif(json_valid(${apps.spec}), json_extract(${apps.spec}, '$.meta'), NULL)`;
+    const row = await db.select({ meta }).from(apps).where(eq(apps.id, record.appId)).get();
+    const abilities = [...abilitiesOf(JSON.parse(row?.meta ?? '{}'))];
+    this.#records.update(record.appId, { abilities });
+    return { ...record, abilities };
   }
 
   remove(appId: string): Promise<void> {
@@ -361,7 +365,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
 }
 
 /** Compatibility is recomputed on every read, because the host may have been updated since the install. */
-function toInstalledApp(record: InstallRecord, { name, description, rarezaz }: AppFacts): InstalledApp {
+function toInstalledApp(record: InstallRecord, { name, description }: AppTitle): InstalledApp {
   const { appId: id, requires } = record;
   const { report, minHostVersion } = checkSpecAgainstHost(null, requires);
   const { installedAt, updatedAt, source, author, verified, provenance, versionId, permissions } = record;
@@ -378,7 +382,7 @@ function toInstalledApp(record: InstallRecord, { name, description, rarezaz }: A
     versionId,
     requires,
     permissions,
-    abilities: [...abilitiesOf({ target: record.target, rarezaz })],
+    abilities: record.abilities ?? [],
     target: record.target,
     compatible: report.ok,
     missing: report.missing,

@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { lenient } from '#base/tolerant-schema.ts';
 import { decodeUrlText, encodeUrlText } from '#base/url-text.ts';
 import { SpecRequirementsSchema } from '#platform/dsl/compatibility/requirements.ts';
-import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
+import type { AppAbility, InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { AppAuthorSchema } from '../cloud/reply-schemas.ts';
 import { readJsonFile, replaceFile } from '../json-file.ts';
@@ -27,6 +27,8 @@ export interface InstallRecord
     | 'updateAvailable'
   > {
   readonly appId: string;
+  /** Missing in records of older hosts. */
+  readonly abilities?: readonly AppAbility[] | undefined;
   // Host settings: a reinstall keeps them.
   readonly launcher?: LauncherRecord | undefined;
   readonly launchAtLogin?: boolean | undefined;
@@ -108,6 +110,7 @@ const RecordSchema: z.ZodType<InstallRecord> = z.looseObject({
   versionId: text.nullable().catch(null),
   requires: SpecRequirementsSchema,
   permissions: z.array(text),
+  abilities: lenient(z.array(text as z.ZodType<AppAbility>)),
   target: z.enum(['rarezaz', 'web']).default('web'),
   revoked: z.boolean().default(false),
   updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullable().catch(null),
