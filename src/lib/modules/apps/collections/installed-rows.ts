@@ -16,23 +16,26 @@ const SAMPLE_OWNER_KEY = 'sample';
 
 /** Creates the missing collections that declare `seed` or `unique`, and makes all unique indexes match the document. */
 export async function applyDeclaredCollections(app: AppScope, declared: AppData['collections'] = {}): Promise<void> {
+  const creations: SQL[] = [];
   for (const [name, { seed, unique }] of Object.entries(declared)) {
-    if ((seed || unique) && !(await findCollection(app, name))) await createSeeded(app, name, seed ?? []);
+    if ((seed || unique) && !(await findCollection(app, name))) creations.push(...createSeededSql(app, name, seed));
   }
+  // One transaction: a collection that existed without its seed rows would never get them, and after each change of the
+  // schema, all other connections read that again.
+  await transaction(creations);
   for (const { id, name } of await db.select().from(collections).where(eq(collections.appId, app.appId))) {
     await syncUniqueIndexes(id, name, ownField(declared, name)?.unique?.filter(isIndexableField) ?? []);
   }
 }
 
-/** One transaction: a collection that existed without its seed rows would never get them. */
-async function createSeeded(app: AppScope, name: string, seed: readonly Row[]): Promise<void> {
+function createSeededSql(app: AppScope, name: string, seed: readonly Row[] = []): SQL[] {
   const collection = newCollection(app, name);
   const rows = seed.map(row => Object.fromEntries(Object.entries(row).filter(([key]) => !isRowAuditKey(key))));
-  await transaction([
+  return [
     db.insert(collections).values(collection).getSQL(),
     createTableSql(collection.id),
     ...insertSamplesSql(collection.id, rows),
-  ]);
+  ];
 }
 
 async function syncUniqueIndexes(collectionId: string, name: string, fields: readonly string[]): Promise<void> {
@@ -42,7 +45,8 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
   );
   const existing = new Set(indexes.map(index => index.name));
   const wanted = new Map(fields.map(field => [fieldIndexName(collectionId, field), field]));
-  for (const index of existing) if (!wanted.has(index)) await db.run(sql`DROP INDEX ${sql.identifier(index)}`);
+  const unwanted = [...existing].filter(index => !wanted.has(index));
+  await transaction(unwanted.map(index => sql`DROP INDEX ${sql.identifier(index)}`));
   for (const [index, field] of wanted) {
     if (existing.has(index)) continue;
     try {

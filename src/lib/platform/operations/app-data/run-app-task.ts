@@ -18,7 +18,9 @@ import { TASKS } from './tasks.ts';
 const MAX_ROWS = 2000;
 const MAX_BYTES = 4_000_000;
 const MAX_BYTES_AT_ONCE = 1_000_000;
-const MAX_COLLECTIONS = 50;
+const MAX_COLLECTIONS = 20;
+/** By which one call filters, sorts or changes rows. */
+const MAX_FIELDS = 20;
 
 /** By collection. */
 const writes = new KeyedQueue();
@@ -61,6 +63,9 @@ function contextFor(params: unknown, { tenantId, appId, viewer, scheduled, acces
 async function isLargeCall(operation: string, params: unknown, context: OperationContext): Promise<boolean> {
   if (operation.startsWith('platform.file.') || isLongerThan(MAX_BYTES_AT_ONCE, params)) return true;
   if (operation === 'platform.db.insert') return false;
+  if (['where', 'orderBy', 'patch'].some(name => Object.keys(Object(fieldAt(params, name))).length > MAX_FIELDS)) {
+    return true;
+  }
   const collection = await findCollection(context, textOf(fieldAt(params, 'collection')));
   if (!collection) return false;
   return isLarge(context.appId, collection.id, fieldAt(params, 'where', '_id'));
@@ -93,7 +98,7 @@ interface TaskScope {
   readonly appId: string;
   /** The existing collections that the task may change. */
   readonly collectionIds: readonly string[];
-  /** How many it may create. */
+  /** How many it may create, with their unique indexes. */
   readonly newCollections?: number;
 }
 

@@ -81,6 +81,8 @@ export const sumSql = (field: string, by: number): SQL =>
   sql`json_set(data, ${jsonPathSql(field)}, COALESCE(${jsonExtractSql(field)}, 0) + ${numberSql(by)})`;
 
 const ensuredQueryIndexes = new Set<string>();
+/** One of more fields takes longer to build than it saves. */
+const MAX_INDEX_FIELDS = 8;
 
 /** Creates an index for the query, once per field combination. The query still runs if that fails. */
 export async function ensureQueryIndex(
@@ -93,7 +95,7 @@ export async function ensureQueryIndex(
   const sorted = sortKeys.map(({ field }) => field).filter(isPlain);
   const fields = [...new Set([...equal, ...sorted])];
   // An id already finds its row.
-  if (fields.length === 0 || Object.hasOwn(where, '_id')) return;
+  if (fields.length === 0 || fields.length > MAX_INDEX_FIELDS || Object.hasOwn(where, '_id')) return;
   const ownerLeads = ownerKey !== undefined;
   const key = `${collectionId}:${ownerLeads ? 'o:' : ''}${fields.join(',')}`;
   if (ensuredQueryIndexes.has(key)) return;
