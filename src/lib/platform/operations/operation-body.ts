@@ -3,6 +3,7 @@
 // host-realm error, so it has to be refused here, on the AST.
 
 import { type AnyNode, type Expression, type Identifier, parse, tokTypes } from 'acorn';
+import { BoundedCache } from '#base/bounded-cache.ts';
 import { errorMessage } from '#base/error-message.ts';
 import { buildOpFunctionSource } from './op-module/body-source.ts';
 
@@ -34,17 +35,29 @@ export const RESTRICTED_GLOBALS: ReadonlySet<string> = new Set([
 
 export type BodyCheck = { readonly ok: true } | { readonly ok: false; readonly error: string };
 
+/** A body is checked when its app's operations are loaded, and at each run. That takes up to 100 ms. */
+const checks = new BoundedCache<BodyCheck>(200);
+
 export function validateOperationBody(body: string): BodyCheck {
+  const known = checks.get(body);
+  if (known) return known;
+  let check: BodyCheck = { ok: true };
   try {
-    tryCompile(body);
-    return { ok: true };
+    assertValid(body);
   } catch (error) {
-    return { ok: false, error: errorMessage(error) };
+    check = { ok: false, error: errorMessage(error) };
   }
+  checks.set(body, check);
+  return check;
 }
 
 /** Throws the first reason to refuse the body. */
 export function tryCompile(body: string): void {
+  const check = validateOperationBody(body.trim());
+  if (!check.ok) throw new Error(check.error);
+}
+
+function assertValid(body: string): void {
   const expression = parseOperationExpression(body.trim());
   if (expression.type !== 'ArrowFunctionExpression' && expression.type !== 'FunctionExpression') {
     throw new Error('Operation body must evaluate to an async function expression');

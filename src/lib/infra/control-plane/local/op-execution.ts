@@ -54,9 +54,10 @@ export async function prepareOpExec(
   if (readOnly && effect !== 'read') {
     throw appError(`operation '${operationName}' is effect='${effect}' and cannot be called from an inner agent`);
   }
-  const { body, codeHash, refusal } = checkedBody(op);
+  const body = (op.body ?? '').trim();
   if (body === '') throw appError(`op '${operationName}' has no body`);
-  if (refusal) throw appError(`op body failed validation: ${refusal}`);
+  const check = validateOperationBody(body);
+  if (!check.ok) throw appError(`op body failed validation: ${check.error}`);
 
   const scope = {
     tenantId,
@@ -70,28 +71,10 @@ export async function prepareOpExec(
     ...(agentCall && { agentCall }),
     access: { ...base, elevated: base.elevated === true || rule?.runAs === 'app' },
   };
-  return { op, body, codeHash, scope };
+  return { op, body, codeHash: sha256Hex(body), scope };
 }
 
 const notElevated = (access: AccessContext): AccessContext => ({ ...access, elevated: false });
-
-interface CheckedBody {
-  readonly body: string;
-  readonly codeHash: string;
-  readonly refusal: string | undefined;
-}
-const checkedBodies = new WeakMap<AppOperationSpec, CheckedBody>();
-
-/** Stored documents are cached and frozen, so each body is validated once per edit. */
-function checkedBody(op: AppOperationSpec): CheckedBody {
-  const cached = checkedBodies.get(op);
-  if (cached) return cached;
-  const body = (op.body ?? '').trim();
-  const check = validateOperationBody(body);
-  const result = { body, codeHash: sha256Hex(body), refusal: check.ok ? undefined : check.error };
-  if (Object.isFrozen(op)) checkedBodies.set(op, result);
-  return result;
-}
 
 /** Returns the run's result or throws its error. */
 export function completeOpExec(
