@@ -44,8 +44,7 @@ export interface HostCalls {
   'sessions.delete': Call<{ sessionId: string }, Done>;
 
   'runtime.runOperation': Call<RunOperationCall, HostOperationReply>;
-  /** Replaces the whole state. The last save before a page goes may use reserved disk space. */
-  'runtime.saveSessionState': Call<{ sessionId: string; state: SessionState; isLast?: boolean | undefined }, Done>;
+  'runtime.saveSessionState': Call<SavedState, Done>;
   'runtime.uploadFile': Call<FileUpload, StoredFile>;
   'runtime.fetchInvokeOutcomes': Call<{ sessionId: string }, readonly InvokeOutcome[]>;
 
@@ -166,6 +165,15 @@ export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | '
 export interface HostOperationReply extends RunOperationReply {
   /** In place of `result`, if that comes from another process: its JSON in UTF-8. */
   readonly resultJson?: Uint8Array | undefined;
+}
+
+/** Replaces the whole state of a session. */
+export interface SavedState {
+  readonly sessionId: string;
+  /** A long one comes as its JSON in UTF-8, which the host stores without parsing it. */
+  readonly state: SessionState | Uint8Array;
+  /** The last save before a page goes may use reserved disk space. */
+  readonly isLast?: boolean | undefined;
 }
 
 export interface FileUpload {

@@ -70,7 +70,7 @@ const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Chann
   'sessions.delete': session,
   'runtime.runOperation': runOperation,
   'runtime.saveSessionState': session.extend({
-    state: record as z.ZodType<SessionState>,
+    state: z.union([bytes, record as z.ZodType<SessionState>]),
     isLast: z.boolean().optional(),
   }),
   'runtime.uploadFile': app.extend({ name: text, mimeType: text.nullable(), bytes }),

@@ -14,15 +14,16 @@ import { listSessionLogs } from '#modules/apps/logs/session-logs.ts';
 import { buildContextText } from '#modules/apps/sessions/naming/session-naming.ts';
 import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import { sessionAcceptsAutoName } from '#modules/apps/sessions/session-names.ts';
-import { updateSessionState } from '#modules/apps/sessions/session-state.ts';
+import { type NewSessionState, updateSessionState } from '#modules/apps/sessions/session-state.ts';
 import { loadSessionForViewer, type SessionRecord } from '#modules/apps/sessions/session-store.ts';
 import { assertStorageCapAllows, StorageCapError } from '#modules/billing/storage-cap.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
+import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import type { MeterIdentity } from '#platform/operations/caller.ts';
 import { invokeOperation, OperationNotFoundError, resolveOperationForApp } from '#platform/operations/invoke.ts';
 import { isAgentSafeOperation, OperationParamsError } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
-import type { InvokeOutcome, SessionState, StoredFile } from '#platform/runtime/transport/transport.ts';
+import type { InvokeOutcome, StoredFile } from '#platform/runtime/transport/transport.ts';
 import type { FileUpload, HostOperationReply, RunOperationCall } from '#rarezaz/shared/api.ts';
 import type { CloudCalls } from '../cloud/endpoints.ts';
 import { CloudError, RouteError } from '../errors.ts';
@@ -112,10 +113,12 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     return this.#controlPlane.execOp({ tenantId, appId, operationName: operation, params, readOnly: true, ctx });
   }
 
-  async saveSessionState(sessionId: string, state: SessionState): Promise<void> {
-    const { ownerId } = await this.#loadSession(sessionId);
+  async saveSessionState(sessionId: string, state: NewSessionState): Promise<void> {
+    const { ownerId, appId } = await this.#loadSession(sessionId);
     try {
-      await updateSessionState(ownerId, sessionId, state);
+      await updateSessionState(ownerId, sessionId, state, (...write) =>
+        runAppTask({ appId, collectionIds: [] }, 'writeSessionState', ...write),
+      );
     } catch (error) {
       throw toRouteError(asDatabaseError(error) ?? error);
     }

@@ -20,6 +20,9 @@ const READING_OPERATIONS = new Set<string>(
   PLATFORM_OPERATION_FACTS.flatMap(({ name, effect }) => (effect === 'read' ? name : [])),
 );
 
+/** Parsing more would take the host so long that other apps notice. */
+const MAX_PARSED_STATE = 1_000_000;
+
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
@@ -38,7 +41,13 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
   fetchInvokeOutcomes: async sessionId => [...(await invokeHost('runtime.fetchInvokeOutcomes', { sessionId }))],
 
   async saveSessionState(sessionId, state, { keepalive: isLast = false } = {}) {
-    await invokeHost('runtime.saveSessionState', { sessionId, state, isLast });
+    const json = JSON.stringify(state);
+    const isLong = json.length > MAX_PARSED_STATE;
+    await invokeHost('runtime.saveSessionState', {
+      sessionId,
+      state: isLong ? new TextEncoder().encode(json) : state,
+      isLast,
+    });
   },
 
   uploadFile: async ({ appId, file }) =>

@@ -31,9 +31,17 @@ export async function getSessionState(
   return mergeInitialState(initialState, recordOf(value));
 }
 
-/** Replaces the whole state. Writes to one session are applied in call order. */
-export function updateSessionState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
-  return stateWrites.run(sessionId, () => writeState(tenantId, sessionId, state));
+/** A session's new state. A long one is its JSON in UTF-8, which nobody needs to parse on the way. */
+export type NewSessionState = Readonly<SessionState> | Uint8Array;
+
+/** Replaces the whole state. Writes to one session are applied in call order, also if `write` runs them elsewhere. */
+export function updateSessionState<State extends NewSessionState>(
+  tenantId: string,
+  sessionId: string,
+  state: State,
+  write: (tenantId: string, sessionId: string, state: State) => Promise<void> = writeSessionState,
+): Promise<void> {
+  return stateWrites.run(sessionId, () => write(tenantId, sessionId, state));
 }
 
 /** Sets values at dotted paths of the state. */
@@ -45,10 +53,11 @@ export function mergeSessionState(
   return stateWrites.run(sessionId, async () => {
     const state = await getSessionState(tenantId, sessionId);
     for (const [path, value] of Object.entries(updates)) setPathMutable(state, path, value);
-    await writeState(tenantId, sessionId, state);
+    await writeSessionState(tenantId, sessionId, state);
   });
 }
 
-async function writeState(tenantId: string, sessionId: string, state: Readonly<SessionState>): Promise<void> {
-  await db.update(sessions).set({ state }).where(ownSession(tenantId, sessionId));
+export async function writeSessionState(tenantId: string, sessionId: string, state: NewSessionState): Promise<void> {
+  const value = state instanceof Uint8Array ? sql`CAST(${state} AS TEXT)` : state;
+  await db.update(sessions).set({ state: value }).where(ownSession(tenantId, sessionId));
 }

@@ -39,7 +39,8 @@ function endWithHost(): void {
 
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
   try {
-    const result: unknown = await Reflect.apply(TASKS[task], undefined, JSON.parse(args));
+    const values: unknown[] = args.map(arg => (typeof arg === 'string' ? JSON.parse(arg) : arg));
+    const result: unknown = await Reflect.apply(TASKS[task], undefined, values);
     tryToTruncateLog();
     return { id, json: Buffer.from(JSON.stringify(result) ?? 'null'), preview: previewValue(result) };
   } catch (error) {

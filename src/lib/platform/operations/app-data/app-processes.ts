@@ -8,7 +8,8 @@ import type { TaskName } from './tasks.ts';
 export interface TaskRequest {
   readonly id: number;
   readonly task: TaskName;
-  readonly args: string;
+  /** Each is JSON, or bytes as they are. */
+  readonly args: readonly (string | Uint8Array)[];
 }
 
 export interface TaskReply {
@@ -125,7 +126,8 @@ class AppProcess {
     clearTimeout(this.#idleTimer);
     this.#child.ref();
     this.#child.channel?.ref();
-    this.#child.send({ id, task, args: JSON.stringify(args) } satisfies TaskRequest);
+    const sent = args.map(arg => (arg instanceof Uint8Array ? arg : (JSON.stringify(arg) ?? 'null')));
+    this.#child.send({ id, task, args: sent } satisfies TaskRequest);
     return result.promise;
   }
 

@@ -7,8 +7,8 @@ export function isLongerThan(bytes: number, value: unknown): boolean {
   // Values are added while they are visited.
   const values = [value];
   for (const each of values) {
-    if (typeof each === 'string') left -= each.length;
-    const inner = typeof each === 'object' && each !== null ? Object.values(each) : [];
+    if (typeof each === 'string' || each instanceof Uint8Array) left -= each.length;
+    const inner = typeof each === 'object' && each !== null && left >= 0 ? Object.values(each) : [];
     left -= inner.length * VALUE_BYTES;
     if (left < 0) return true;
     for (const one of inner) values.push(one);

@@ -110,7 +110,9 @@ export async function runAppTask<Name extends keyof Tasks>(
   ...args: Parameters<Tasks[Name]>
 ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
   const processes = localProcesses();
-  if (!processes || !(isLongerThan(MAX_BYTES_AT_ONCE, args) || (await isLargeScope(scope)))) {
+  // While the host quits, the last writes of the pages still count.
+  const mustRunHere = !processes || (processes.isClosed && task === 'writeSessionState');
+  if (mustRunHere || !(isLongerThan(MAX_BYTES_AT_ONCE, args) || (await isLargeScope(scope)))) {
     return Reflect.apply(TASKS[task], undefined, args);
   }
   return (await processes.run(scope.appId, task, args)).parse() as Awaited<ReturnType<Tasks[Name]>>;
