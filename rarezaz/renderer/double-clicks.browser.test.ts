@@ -71,6 +71,13 @@ test.each<[string, ComponentNode[], string, object]>([
   expect(await stage.state()).toMatchObject(expected);
 });
 
+test('the key after a double click does not press what has moved under the pointer', async () => {
+  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c'].map(id => ({ id })) });
+  await doubleClick('Delete a');
+  await stage.page.keyboard.press('Space');
+  expect(await stage.state()).toEqual({ rows: [{ id: 'b' }, { id: 'c' }] });
+});
+
 test('a double click follows a link once', async () => {
   await stage.showNodes([{ type: 'Link', label: 'Report', to: '/report' }]);
   await doubleClick('Report');

@@ -6,20 +6,23 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
 
 /**
  * Drops the second click of a double click if the first one has put another control under the pointer, such as the next
- * row's "Delete". Stops only the `click` event, so that text can still be selected.
+ * row's "Delete". Nor does that control get the focus, or the next key would press it.
  */
 export function guardDoubleClicks(): void {
   const isSecondPress = followPresses();
   // Undefined if the first click was in another page.
   let pressed: Element | null | undefined;
   let rowCount: number | undefined;
+  const isOther = (control: Element | null) => control !== pressed || countRows(control) !== rowCount;
   window.addEventListener(
     'mousedown',
     event => {
-      if (event.detail !== 1) return;
-      pressed = controlAt(event);
-      rowCount = countRows(pressed);
-      if (isSecondPress(event)) pressed = undefined;
+      const control = controlAt(event);
+      if (event.detail === 1) {
+        pressed = isSecondPress(event) ? undefined : control;
+        rowCount = countRows(control);
+      }
+      if (isOther(control)) event.preventDefault();
     },
     true,
   );
@@ -29,7 +32,7 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0 || (event.detail === 1 && pressed !== undefined)) return;
       const control = controlAt(event);
-      if (control === pressed && countRows(control) === rowCount && !control?.matches(ONCE)) return;
+      if (!isOther(control) && !control?.matches(ONCE)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },
