@@ -159,6 +159,8 @@ export interface HostInfo {
 
 export interface RunOperationCall extends Omit<RunOperationRequest, 'params' | 'origin'> {
   readonly params?: Readonly<Record<string, unknown>> | undefined;
+  /** Those of the params that are long: their JSON in UTF-8, which the host forwards without parsing it. */
+  readonly longParams?: Uint8Array | undefined;
   readonly origin?: RunOperationRequest['origin'] | undefined;
 }
 

@@ -21,6 +21,7 @@ const record = z.custom<Readonly<Record<string, unknown>>>(isPlainRecord, 'expec
 const runOperation = appAndMaybeSession.extend({
   operation: text,
   params: record.optional(),
+  longParams: bytes.optional(),
   origin: z.enum(['user', 'mount']).optional(),
   previewAs: z.union([z.literal('guest'), z.object({ roles: z.array(text) })]).optional(),
   previewSelf: z.object({ ownerRoles: z.array(text).nullable() }).optional(),

@@ -101,6 +101,22 @@ describe('operations of a window', () => {
     expect(await call('aggregate', { op: 'count', where: { isWet: true } })).toEqual({ value: 20 });
   });
 
+  test('get their long parameters, wherever they run', async () => {
+    const long = (params: object) => new TextEncoder().encode(JSON.stringify(params));
+    const name = 'x'.repeat(2_000_000);
+    await run({ operation: 'plant', longParams: long({ name }) });
+    const rows = [{ name }, { name }];
+    const params = { collection: 'plants' };
+    await run({ operation: 'platform.db.insert', params, longParams: long({ rows, collection: 'other' }) });
+    const count = { operation: 'platform.db.aggregate', params: { ...params, op: 'count' } };
+    const where = { ...count, longParams: long({ where: { name } }) };
+    for (const call of [count, where]) {
+      const { resultJson } = await run(call);
+      expect(JSON.parse(new TextDecoder().decode(resultJson))).toEqual({ value: 3 });
+    }
+    await run({ operation: 'platform.db.delete', params: { ...params, where: {} } });
+  });
+
   test('honor previewAs only in preview sessions', async () => {
     const preview = await createSession(owner, 'garden', { kind: 'preview' });
     const seen = async (sessionId: string, view: Partial<RunOperationCall>) =>
@@ -220,7 +236,8 @@ test('saving replaces the whole state and requires an existing session', async (
   expect(await getSessionState(owner, sessionId)).toEqual(long);
   await expect(api.saveSessionState('none', {})).rejects.toMatchObject({ message: 'Session not found', status: 404 });
 
-  // SQLite never lowers the limit below the present size.
+  // SQLite never lowers the limit below the present size, and first uses what is free.
+  runtime.local.db.sqlite.exec('VACUUM');
   const limitPages = (count: number) => runtime.local.db.sqlite.exec(`PRAGMA max_page_count = ${count}`);
   limitPages(1);
   onTestFinished(() => limitPages(1e9));

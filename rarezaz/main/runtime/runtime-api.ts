@@ -21,7 +21,7 @@ import type { AccessContext } from '#platform/dsl/access/access.ts';
 import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import type { MeterIdentity } from '#platform/operations/caller.ts';
 import { invokeOperation, OperationNotFoundError, resolveOperationForApp } from '#platform/operations/invoke.ts';
-import { isAgentSafeOperation, OperationParamsError } from '#platform/operations/operation.ts';
+import { isAgentSafeOperation, OperationParamsError, wholeParams } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
 import type { InvokeOutcome, StoredFile } from '#platform/runtime/transport/transport.ts';
 import type { FileUpload, HostOperationReply, RunOperationCall } from '#rarezaz/shared/api.ts';
@@ -61,7 +61,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
   }
 
   async runOperation(call: RunOperationCall): Promise<HostOperationReply> {
-    const { appId, sessionId, operation, params = {}, origin } = call;
+    const { appId, sessionId, operation, params = {}, longParams, origin } = call;
     const app = await this.#loadApp(appId);
     const session = sessionId === undefined ? undefined : await this.#loadSession(sessionId, app.id);
     const isOwner = app.ownerId === this.#userId;
@@ -69,12 +69,13 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     let result: unknown;
     try {
       result = isCloudServedPlatformOp(operation)
-        ? await this.#runInService(app, session?.id, operation, params)
+        ? await this.#runInService(app, session?.id, operation, wholeParams(params, longParams))
         : await invokeOperation(operation, params, {
             ...this.#callerIn(app, session?.id, operation),
             ...(session && !access.signedIn && { viewer: { kind: 'guest', id: session.id } }),
             access,
             forwardsJson: true,
+            longParams,
           });
     } catch (error) {
       throw toRouteError(error);

@@ -10,6 +10,7 @@ let bridge: ScriptedBridge;
 beforeEach(() => {
   bridge = createScriptedBridge({
     'runtime.runOperation': () => ({ result: 1 }),
+    'runtime.saveSessionState': () => ({ ok: true }),
     'runtime.uploadFile': () => stored,
     'rarezaz.grantPaths': () => ({ ok: true }),
   });
@@ -29,6 +30,20 @@ test('uploads files as bytes, and grants the app read access to local files it w
   ]);
   expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a b', fileId: '1/2' })).toBe('kivo-asset://file/a%20b/1%2F2');
   expect(rarezazRuntimeTransport.fileUrl?.({ appId: 'a', fileId: '\ud83c' })).toBe('kivo-asset://file/a/%EF%BF%BD');
+});
+
+test('long parameters and a long state go as bytes, which the host needn’t parse', async () => {
+  const rows = [{ text: 'ü'.repeat(1_000_000) }];
+  const params = { collection: 'notes', none: undefined };
+  await rarezazRuntimeTransport.runOperation({ ...request, params: { ...params, rows } });
+  await rarezazRuntimeTransport.saveSessionState('s', { rows });
+  await rarezazRuntimeTransport.saveSessionState('s', { n: 1 });
+  const bytes = new TextEncoder().encode(JSON.stringify({ rows }));
+  expect(bridge.calls).toEqual([
+    ['runtime.runOperation', { ...request, params, longParams: bytes }],
+    ['runtime.saveSessionState', { sessionId: 's', state: bytes, isLast: false }],
+    ['runtime.saveSessionState', { sessionId: 's', state: { n: 1 }, isLast: false }],
+  ]);
 });
 
 test("the Builder's preview runs operations as the simulated viewer", async () => {

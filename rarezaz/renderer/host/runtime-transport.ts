@@ -8,6 +8,7 @@ import {
   type RuntimeTransport,
   TransportError,
 } from '#platform/runtime/transport/transport.ts';
+import type { RunOperationCall } from '#rarezaz/shared/api.ts';
 import { getRarezazBridge, invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
@@ -20,13 +21,25 @@ const READING_OPERATIONS = new Set<string>(
   PLATFORM_OPERATION_FACTS.flatMap(({ name, effect }) => (effect === 'read' ? name : [])),
 );
 
-/** Parsing more would take the host so long that other apps notice. */
-const MAX_PARSED_STATE = 1_000_000;
+/** Of JSON. Parsing more would take the host so long that other apps notice. */
+const MAX_PARSED_LENGTH = 1_000_000;
+
+const toBytes = (json: string) => new TextEncoder().encode(json);
+
+function withLongParams(request: RunOperationRequest): RunOperationCall {
+  const isLong = (value: unknown) => (JSON.stringify(value) ?? '').length > MAX_PARSED_LENGTH;
+  const { long, short } = Object.groupBy(Object.entries(request.params), ([, value]) =>
+    isLong(value) ? 'long' : 'short',
+  );
+  if (!long) return request;
+  const longParams = toBytes(JSON.stringify(Object.fromEntries(long)));
+  return { ...request, params: Object.fromEntries(short ?? []), longParams };
+}
 
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
-    const { resultJson, ...reply } = await invokeHost('runtime.runOperation', request);
+    const { resultJson, ...reply } = await invokeHost('runtime.runOperation', withLongParams(request));
     if (!READING_OPERATIONS.has(request.operation)) writes.postMessage(request.appId);
     return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
   },
@@ -42,12 +55,8 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
 
   async saveSessionState(sessionId, state, { keepalive: isLast = false } = {}) {
     const json = JSON.stringify(state);
-    const isLong = json.length > MAX_PARSED_STATE;
-    await invokeHost('runtime.saveSessionState', {
-      sessionId,
-      state: isLong ? new TextEncoder().encode(json) : state,
-      isLast,
-    });
+    const saved = json.length > MAX_PARSED_LENGTH ? toBytes(json) : state;
+    await invokeHost('runtime.saveSessionState', { sessionId, state: saved, isLast });
   },
 
   uploadFile: async ({ appId, file }) =>

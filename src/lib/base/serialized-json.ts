@@ -6,7 +6,8 @@ export class SerializedJson {
   readonly preview: unknown;
 
   constructor(bytes: Uint8Array, preview: unknown) {
-    this.bytes = bytes;
+    // Not a Buffer: the bridge to the page would first turn that into a list of numbers.
+    this.bytes = new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.length);
     this.preview = preview;
   }
 

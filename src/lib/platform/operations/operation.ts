@@ -15,6 +15,8 @@ export interface OperationContext extends OpExecContext {
   readonly appId: string;
   /** Used instead of the stored document to look up the app's own operations. */
   readonly specOverride?: AppSpec | undefined;
+  /** Params that are too long to be parsed by this process, as JSON in UTF-8. The others win. */
+  readonly longParams?: Uint8Array | undefined;
   /** The caller only forwards the result, and accepts a `SerializedJson`. */
   readonly forwardsJson?: boolean | undefined;
   /** The user's language, which decides the encoding of files that don't name theirs. */
@@ -63,6 +65,10 @@ export class OperationParamsError extends ExpectedError {
     super(message, 'invalid_params');
     this.name = 'OperationParamsError';
   }
+}
+
+export function wholeParams<Params>(params: Params, longParams: Uint8Array | null | undefined): Params {
+  return longParams ? { ...JSON.parse(new TextDecoder().decode(longParams)), ...params } : params;
 }
 
 const MAX_ISSUES = 6;

@@ -1,7 +1,7 @@
 import { applyDeclaredCollections, replaceCopiedRows } from '#modules/apps/collections/installed-rows.ts';
 import { deleteRemains } from '#modules/apps/delete-app.ts';
 import { writeSessionState } from '#modules/apps/sessions/session-state.ts';
-import { type OperationContext, OperationParamsError, runOperation } from '../operation.ts';
+import { type OperationContext, OperationParamsError, runOperation, wholeParams } from '../operation.ts';
 import { PLATFORM_BY_NAME } from '../registry.ts';
 
 /** The work on apps' data that can run in another process. Arguments are plain data or bytes, results plain data. */
@@ -10,10 +10,15 @@ export const TASKS = {
   replaceCopiedRows,
   deleteRemains,
   writeSessionState,
-  async runOperation(name: string, params: unknown, context: OperationContext): Promise<unknown> {
+  async runOperation(
+    name: string,
+    params: unknown,
+    context: OperationContext,
+    longParams?: Uint8Array | null,
+  ): Promise<unknown> {
     const operation = PLATFORM_BY_NAME.get(name);
     if (!operation) throw new OperationParamsError(`unknown platform operation '${name}'`);
-    return runOperation(operation, params, context);
+    return runOperation(operation, wholeParams(params, longParams), context);
   },
 };
 
