@@ -1,19 +1,22 @@
 // Detects features beyond components, actions and operations in unvalidated documents.
-import { fieldAt, isPlainRecord } from '#base/records.ts';
+import { fieldAt, isPlainRecord, ownField } from '#base/records.ts';
 
 type Detector = (spec: unknown) => boolean;
 
-/**
- * Whether an `allowedOperations` list, of an agent or an `agent.invoke` action, names a desktop operation. Scans list
- * by list: one regular expression over the whole JSON would backtrack for minutes on hostile nesting.
- */
-const agentsUseDeviceOps: Detector = spec =>
-  JSON.stringify(spec)
-    .split(']')
-    .some(stretch => {
-      const list = stretch.indexOf('"allowedOperations":[');
-      return list >= 0 && stretch.includes('"platform.rarezaz.', list);
-    });
+const isDeviceOperation = (name: unknown) => typeof name === 'string' && name.startsWith('platform.rarezaz.');
+
+/** Whether an `allowedOperations` list, of an agent or an `agent.invoke` action, names a desktop operation. */
+const agentsUseDeviceOps: Detector = spec => {
+  // Values are added while they are visited: a recursive walk would overflow the stack on hostile nesting.
+  const values = [spec];
+  for (const value of values) {
+    if (typeof value !== 'object' || value === null) continue;
+    const allowed = ownField(value, 'allowedOperations');
+    if (Array.isArray(allowed) && allowed.some(isDeviceOperation)) return true;
+    for (const inner of Object.values(value)) values.push(inner);
+  }
+  return false;
+};
 
 const sizeOf = (value: unknown) => (isPlainRecord(value) ? Object.keys(value).length : 0);
 const isMapAt =
