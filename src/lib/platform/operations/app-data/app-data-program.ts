@@ -10,7 +10,7 @@ import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import { previewValue } from '#modules/apps/logs/session-logs.ts';
-import type { TaskFailure, TaskReply, TaskRequest } from './app-processes.ts';
+import type { TaskFailure, TaskPart, TaskReply, TaskRequest } from './app-processes.ts';
 import { TASKS } from './tasks.ts';
 
 /** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
@@ -37,9 +37,14 @@ function endWithHost(): void {
   watcher.on('error', () => {}).unref();
 }
 
+/** By the id of the task to come. */
+const received = new Map<number, Uint8Array[]>();
+
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
   try {
-    const values: unknown[] = args.map(arg => (typeof arg === 'string' ? JSON.parse(arg) : arg));
+    const parts = received.get(id) ?? [];
+    received.delete(id);
+    const values: unknown[] = args.map(arg => (arg === null ? Buffer.concat(parts) : JSON.parse(arg)));
     const result: unknown = await Reflect.apply(TASKS[task], undefined, values);
     tryToTruncateLog();
     return { id, json: Buffer.from(JSON.stringify(result) ?? 'null'), preview: previewValue(result) };
@@ -70,4 +75,7 @@ function tryToTruncateLog(): boolean {
   }
 }
 
-process.on('message', async (request: TaskRequest) => process.send?.(await answer(request)));
+process.on('message', async (message: TaskRequest | TaskPart) => {
+  if ('part' in message) received.getOrInsertComputed(message.id, () => []).push(message.part);
+  else process.send?.(await answer(message));
+});

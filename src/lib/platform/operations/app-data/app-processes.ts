@@ -5,11 +5,17 @@ import { SerializedJson } from '#base/serialized-json.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { TaskName } from './tasks.ts';
 
+/** Of a task's bytes, which are sent ahead of it. Sending much at once would block the host's thread. */
+export interface TaskPart {
+  readonly id: number;
+  readonly part: Uint8Array;
+}
+
 export interface TaskRequest {
   readonly id: number;
   readonly task: TaskName;
-  /** Each is JSON, or bytes as they are. */
-  readonly args: readonly (string | Uint8Array)[];
+  /** Each is JSON, or null for the one that is bytes. */
+  readonly args: readonly (string | null)[];
 }
 
 export interface TaskReply {
@@ -30,6 +36,7 @@ export interface TaskFailure {
 
 /** An idle process takes about 25 MB. */
 const IDLE_MS = 30_000;
+const PART_BYTES = 1_000_000;
 
 const OUT_OF_MEMORY = new ExpectedError('This is too much data at once. Try again with less.', 'too_much_data');
 const APP_REMOVED = new ExpectedError('This app has been removed.', 'app_removed');
@@ -126,9 +133,18 @@ class AppProcess {
     clearTimeout(this.#idleTimer);
     this.#child.ref();
     this.#child.channel?.ref();
-    const sent = args.map(arg => (arg instanceof Uint8Array ? arg : (JSON.stringify(arg) ?? 'null')));
-    this.#child.send({ id, task, args: sent } satisfies TaskRequest);
+    const bytes = args.find(arg => arg instanceof Uint8Array);
+    for (let start = 0; bytes && start < bytes.length; start += PART_BYTES) {
+      await this.#send({ id, part: bytes.subarray(start, start + PART_BYTES) });
+    }
+    const texts = args.map(arg => (arg === bytes && bytes ? null : (JSON.stringify(arg) ?? 'null')));
+    void this.#send({ id, task, args: texts });
     return result.promise;
+  }
+
+  /** Resolves when the message has been sent, or can't be: then the process has ended, and `end` fails its tasks. */
+  #send(message: TaskRequest | TaskPart): Promise<void> {
+    return new Promise(resolve => this.#child.send(message, () => resolve()));
   }
 
   /** Fails what is running with `reason`. */
