@@ -6,17 +6,15 @@ import { type IntlConfig, IntlProvider } from 'use-intl';
 import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import type { HostInfo } from '../shared/api.ts';
 import { AppRoot } from './app-root.tsx';
-import { guardDoubleClicks } from './double-clicks.ts';
+import { guardInput } from './guard-input.ts';
 import { installCloudFetchShim } from './host/cloud-fetch.ts';
 import { renewPageAfterApps } from './routing/renew-page.ts';
-import { hideWindowSwitches } from './window-switches.ts';
 
 export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlConfig): void {
   installCloudFetchShim();
   renewPageAfterApps();
   setPublicBaseUrl(host.cloud.baseUrl);
-  guardDoubleClicks();
-  hideWindowSwitches();
+  guardInput();
   // Synchronous, so that the root view subscribes before a host event can make `host` stale.
   flushSync(() =>
     createRoot(container).render(

@@ -147,6 +147,16 @@ test('an unset Select shows its placeholder or first option, and choosing that o
   expect(await stage.state()).toEqual({ gone: 'z', x: 'a' });
 });
 
+test('typing finds an option with a space in its name in the open list', async () => {
+  const cities = ['New Delhi', 'New York', 'Oslo'];
+  await stage.showNodes([{ type: 'Select', bindTo: 'x', options: cities }]);
+  await root().locator('select').press('Enter');
+  await root().locator('option:focus').waitFor();
+  await stage.page.keyboard.type('new y');
+  await stage.page.keyboard.press('Enter');
+  expect(await stage.state()).toEqual({ x: 'New York' });
+});
+
 test('an input without bindTo only runs onChange', async () => {
   const free = { label: 'X', onChange };
   for (const type of ['TextInput', 'Textarea']) {

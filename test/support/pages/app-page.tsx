@@ -15,8 +15,7 @@ import {
   useRuntime,
   useRuntimeStore,
 } from '#platform/runtime/react/runtime-hooks.ts';
-import { guardDoubleClicks } from '#rarezaz/renderer/double-clicks.ts';
-import { hideWindowSwitches } from '#rarezaz/renderer/window-switches.ts';
+import { guardInput } from '#rarezaz/renderer/guard-input.ts';
 import type { RarezazIntegrationModel } from '#rarezaz/shared/integration-model.ts';
 
 export { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
@@ -34,8 +33,7 @@ interface OverriddenProps {
 }
 
 // As in a host window.
-guardDoubleClicks();
-hideWindowSwitches();
+guardInput();
 
 const sessions = new Map<string, SessionRuntime>();
 const cache = {

@@ -5,8 +5,7 @@ import { flushSync } from 'react-dom';
 import { IntlProvider } from 'use-intl';
 import en from '#messages/en.json' with { type: 'json' };
 import { AppRoot } from '#rarezaz/renderer/app-root.tsx';
-import { guardDoubleClicks } from '#rarezaz/renderer/double-clicks.ts';
-import { hideWindowSwitches } from '#rarezaz/renderer/window-switches.ts';
+import { guardInput } from '#rarezaz/renderer/guard-input.ts';
 import type { HostInfo } from '#rarezaz/shared/api.ts';
 import { createScriptedBridge } from '#test/fakes/scripted-bridge.ts';
 
@@ -29,8 +28,7 @@ const replies = new Map<string, unknown>([
   ['updater.state', { phase: 'unsupported', reason: 'unpackaged' }],
 ]);
 
-guardDoubleClicks();
-hideWindowSwitches();
+guardInput();
 
 /** Sets the host's reply for a channel; a string makes it reject with that message. */
 export const answer = (channel: string, reply: unknown): void => void replies.set(channel, reply);

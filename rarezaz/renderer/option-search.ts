@@ -1,0 +1,25 @@
+import { foldCase } from '#base/fold-case.ts';
+
+/** As long as Chromium's own search waits for the next letter. */
+const PAUSE_MS = 1000;
+
+/**
+ * Finds an option with a space in its name by typing it into the open list of a select. Chromium takes the space for the
+ * choice of the option found so far: "New York" would choose "New Delhi".
+ */
+export function searchOptionsWithSpaces(): void {
+  let typed = '';
+  let typedAt = 0;
+  window.addEventListener('keydown', event => {
+    const { target, key, timeStamp } = event;
+    if (!(target instanceof HTMLOptionElement) || key.length > 1 || event.ctrlKey || event.altKey || event.metaKey)
+      return;
+    typed = (timeStamp - typedAt < PAUSE_MS ? typed : '') + key;
+    typedAt = timeStamp;
+    // Chromium does the rest.
+    if (!/\S /.test(typed)) return;
+    event.preventDefault();
+    const options = [...(target.closest('select')?.options ?? [])];
+    options.find(({ label, hidden }) => !hidden && foldCase(label).startsWith(foldCase(typed)))?.focus();
+  });
+}
