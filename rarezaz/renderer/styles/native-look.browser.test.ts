@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
 import { DESKTOP_CONTENT, desktopSample } from '#test/documents/style-samples.ts';
@@ -80,6 +81,20 @@ test('a modal is a sheet under the toolbar, with labels beside their fields and 
   ];
   expect([save.left - cancel.right, save.right, save.width]).toEqual([10, field.right, 72]);
   expect(await sheet.getByRole('button', { name: 'Close' }).count()).toBe(0);
+});
+
+test('a date field in a modal has its whole outline', async () => {
+  const fields = [{ type: 'TextInput' }, { type: 'DatePicker' }];
+  await stage.showSample({ target: 'rarezaz' }, [{ type: 'Modal', open: 'true', title: 'Trip', children: fields }]);
+  await stage.page
+    .locator('.kivo-modal')
+    .evaluate(panel => Promise.all(panel.getAnimations().map(({ finished }) => finished)));
+  const { left, top, height } = await boxOf('input[type=date]');
+  const clip = { x: left + 50, y: Math.floor(top) - 2, width: 1, height: height + 4 };
+  const picture = sharp(await stage.page.screenshot({ clip })).greyscale();
+  const [above = 0, upperEdge, ...rest] = await picture.raw().toBuffer();
+  expect(upperEdge).toBeLessThan(above);
+  expect(rest.slice(-2)).toEqual([upperEdge, above]);
 });
 
 test('the native look overrides a design language, and keeps the colours of another theme', async () => {
