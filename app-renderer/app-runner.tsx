@@ -1,6 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
-import { useUiLocale } from '#i18n/use-ui-locale.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
 import type { Navigate } from '#platform/runtime/actions/action-deps.ts';
@@ -22,12 +21,12 @@ import { DialogHost } from '#platform/ui-kit/controls/dialogs.tsx';
 import { ToastStack } from '#platform/ui-kit/controls/toast-stack.tsx';
 import { ErrorBoundary } from '#platform/ui-kit/error-boundary.tsx';
 import { AgentRail } from './chat/agent-rail.tsx';
-import { type AppLocale, AppLocaleContext, resolveAppLocale } from './context/app-locale.ts';
-import { ChooseLocaleContext, useLocaleChoice } from './context/locale-choice.ts';
+import type { AppLocale } from './context/app-locale.ts';
 import type { RarezazBridge } from './host/rarezaz-bridge.ts';
 import { RarezazBridgeSync } from './host/rarezaz-bridge-sync.tsx';
 import { RarezazTargetContext } from './host/rarezaz-target.ts';
 import { AppCrash } from './session/app-crash.tsx';
+import { AppLanguage } from './session/app-language.tsx';
 import { PageRouter, type PageRouterProps } from './session/page-router.tsx';
 import { SandboxBootingIndicator } from './session/sandbox-booting-indicator.tsx';
 import {
@@ -84,7 +83,12 @@ export interface AppRunnerProps {
 
 /** Runs one session of an app: its data, locale, theme and current page. */
 export function AppRunner(props: AppRunnerProps): ReactNode {
-  return Object.keys(props.spec.pages).length === 0 ? <NoPages /> : <RunningApp {...props} />;
+  if (Object.keys(props.spec.pages).length === 0) return <NoPages />;
+  return (
+    <AppLanguage appId={props.appId} i18n={props.spec.meta.i18n} appLocale={props.appLocale}>
+      <RunningApp {...props} />
+    </AppLanguage>
+  );
 }
 
 function NoPages(): ReactNode {
@@ -114,10 +118,7 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   useSessionCount(runtime.store, { appId, sessionId, viewerKind });
 
   const surroundingViewer = useViewer();
-  const uiLocale = useUiLocale();
-  const { i18n, target, rarezaz } = spec.meta;
-  const [chosenLocale, chooseLocale] = useLocaleChoice(appId);
-  const ownLocale = useMemo(() => resolveAppLocale(i18n, [chosenLocale, uiLocale]), [i18n, chosenLocale, uiLocale]);
+  const { target, rarezaz } = spec.meta;
   const isDesktopApp = target === 'rarezaz';
 
   return (
@@ -140,30 +141,22 @@ function RunningApp(props: AppRunnerProps): ReactNode {
         store={runtime.store}
         queryManager={runtime.qm}
       >
-        <AppLocaleContext value={props.appLocale ?? ownLocale}>
-          <RarezazTargetContext value={isDesktopApp ? (rarezazBridge ?? NO_BRIDGE) : null}>
-            {isDesktopApp && rarezazBridge && (
-              <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} sessionMode={spec.session?.mode} />
-            )}
-            <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
-              <DialogHost>
-                {props.versionBanner}
-                <ChooseLocaleContext value={chooseLocale}>
-                  <PageRouter
-                    pages={spec.pages}
-                    hostChrome={hostChrome}
-                    onWindowShellChange={props.onWindowShellChange}
-                  />
-                </ChooseLocaleContext>
-                <PendingInvokeResumer activities={props.initialActivities} />
-                <SessionToasts saveProblem={saveProblem} />
-                {mode === 'app' && <SandboxBootingIndicator />}
-                {props.showAgentRail && <AgentRail agents={spec.agents} />}
-                {props.showLogs && <SessionLogsToggle sessionId={sessionId} />}
-              </DialogHost>
-            </ThemeScopeRoot>
-          </RarezazTargetContext>
-        </AppLocaleContext>
+        <RarezazTargetContext value={isDesktopApp ? (rarezazBridge ?? NO_BRIDGE) : null}>
+          {isDesktopApp && rarezazBridge && (
+            <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} sessionMode={spec.session?.mode} />
+          )}
+          <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
+            <DialogHost>
+              {props.versionBanner}
+              <PageRouter pages={spec.pages} hostChrome={hostChrome} onWindowShellChange={props.onWindowShellChange} />
+              <PendingInvokeResumer activities={props.initialActivities} />
+              <SessionToasts saveProblem={saveProblem} />
+              {mode === 'app' && <SandboxBootingIndicator />}
+              {props.showAgentRail && <AgentRail agents={spec.agents} />}
+              {props.showLogs && <SessionLogsToggle sessionId={sessionId} />}
+            </DialogHost>
+          </ThemeScopeRoot>
+        </RarezazTargetContext>
       </RuntimeProvider>
     </ErrorBoundary>
   );

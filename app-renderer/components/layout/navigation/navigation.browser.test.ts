@@ -132,3 +132,17 @@ test('the language switcher applies at once, holds for later sessions, and hides
   await stage.show(app('fixed'));
   expect(await shown()).toBe('Hello');
 });
+
+test("the components' own texts and runtime.locale follow the chosen language", async () => {
+  const children: ComponentNode[] = [
+    { type: 'LanguageSwitcher' },
+    { type: 'List', source: '{{ [] }}', children: [] },
+    { type: 'Text', content: '{{ runtime.locale }}' },
+  ];
+  const i18n = { mode: 'auto' as const, defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
+  await stage.show({ meta: { id: 'app', name: 'App', i18n }, pages: { home: { type: 'Page', children } } });
+  await stage.page.getByText('No items').waitFor();
+  await stage.page.getByLabel('Language').selectOption('ja');
+  await stage.page.getByText('項目がありません').waitFor();
+  await stage.page.getByText('ja', { exact: true }).waitFor();
+});
