@@ -1,12 +1,12 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { LIST_APP } from '#test/documents/list-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
-import READING_LIST from '../../examples/reading-list.json' with { type: 'json' };
 import { RunningHost } from '../support/host/running-host.ts';
 
 test("the Builder screen follows what its panels change, up to the app's deletion", async ({ onTestFinished }) => {
   const service = await CloudService.start();
-  const app = service.addApp(READING_LIST, { isPublished: true });
+  const app = service.addApp(LIST_APP, { isPublished: true });
   const host = new RunningHost({ KIVO_CLOUD_URL: service.url });
   onTestFinished(async () => {
     await host.remove();

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
-import READING_LIST from '../../examples/reading-list.json' with { type: 'json' };
+import { LIST_APP } from '#test/documents/list-app.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
 
@@ -25,7 +25,7 @@ afterAll(async () => {
   for (const folder of [examples, dialogs]) rmSync(folder, { recursive: true });
 });
 
-const APP = /^\/app\/reading-list/;
+const APP = /^\/app\/list/;
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** Starts the host and opens the example's row in the launchpad. */
@@ -36,18 +36,17 @@ async function start(): Promise<Page> {
 
 async function openRow(): Promise<Page> {
   const launchpad = await host.window(/^\/$/);
-  await launchpad.getByRole('listitem').getByRole('button', { name: 'Reading list' }).click();
+  await launchpad.getByRole('listitem').getByRole('button', { name: 'Shopping list' }).click();
   return launchpad;
 }
 
-/** Edits the example: its first page gets an image from the asset folder, with this alt text. */
+/** Edits the example: its page gets an image from the asset folder, with this alt text. */
 function writeExample(alt: string): void {
-  const { shelf } = READING_LIST.pages;
-  const children = [...shelf.children, { type: 'Image', asset: 'logo.svg', alt }];
-  const spec = { ...READING_LIST, pages: { ...READING_LIST.pages, shelf: { ...shelf, children } } };
-  writeFileSync(join(examples, 'books.json'), JSON.stringify(spec));
-  mkdirSync(join(examples, 'books'), { recursive: true });
-  writeFileSync(join(examples, 'books/logo.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
+  const { home } = LIST_APP.pages;
+  const children = [...home.children, { type: 'Image', asset: 'logo.svg', alt }];
+  writeFileSync(join(examples, 'list.json'), JSON.stringify({ ...LIST_APP, pages: { home: { ...home, children } } }));
+  mkdirSync(join(examples, 'list'), { recursive: true });
+  writeFileSync(join(examples, 'list/logo.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
 }
 
 test('an example is installed, used, edited, updated and removed', async () => {
@@ -56,17 +55,16 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await button(launchpad, 'Install').click();
   await button(launchpad, 'Run').click();
   let app = await host.window(APP);
-  await app.getByText('Middlemarch').waitFor();
-  await button(app, 'Add a book').click();
-  await app.getByLabel('Title').fill('Persuasion');
-  await button(app, 'Put on the shelf').click();
-  await app.getByText('Persuasion').waitFor();
+  await app.getByText('Milk').waitFor();
+  await app.getByLabel('Name').fill('Bread');
+  await button(app, 'Add').click();
+  await app.getByText('Bread').waitFor();
   await button(launchpad, 'Switch to window').waitFor();
   expect(await seriousAccessibilityFindings(launchpad)).toEqual([]);
 
   const { baseUrl } = (await launchpad.evaluate(() => window.kivoRarezaz?.invoke('cloud.status'))) as CloudStatus;
   const packageFile = join(examples, 'first edition.kivoapp');
-  writeFileSync(packageFile, await (await fetch(`${baseUrl}/api/rarezaz/apps/reading-list/package`)).bytes());
+  writeFileSync(packageFile, await (await fetch(`${baseUrl}/api/rarezaz/apps/list/package`)).bytes());
   await host.quit();
   await expect(fetch(baseUrl)).rejects.toThrow();
 
@@ -76,7 +74,7 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await launchpad.getByText('Up to date with the cloud').waitFor();
   await button(launchpad, 'Run').click();
   app = await host.window(APP);
-  await app.getByText('Persuasion').waitFor();
+  await app.getByText('Bread').waitFor();
   const image = app.getByAltText('Second edition');
   await image.scrollIntoViewIfNeeded();
   await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(7);
@@ -99,7 +97,6 @@ test('an example is installed, used, edited, updated and removed', async () => {
   await host.startSecond(pathToFileURL(packageFile).href);
   app = await host.window(APP);
   await app.getByAltText('First edition').waitFor();
-  await app.getByText('Up next').click();
-  await app.getByText('Kokoro').waitFor();
-  expect(await app.getByText('Persuasion').count()).toBe(0);
+  await app.getByText('Milk').waitFor();
+  expect(await app.getByText('Bread').count()).toBe(0);
 });

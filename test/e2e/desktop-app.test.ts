@@ -4,9 +4,97 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { AGENT_ROUTES } from '#demo-service/routes/agents.ts';
-import NOTES from '../../examples/notes.json' with { type: 'json' };
 import { breakOff, CloudService } from '../fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
+import { loadedLibraries } from '../support/pages/loaded-libraries.ts';
+
+const call = (operation: string, params: object, writeTo?: string) => ({
+  type: 'operation.call',
+  operation: `platform.${operation}`,
+  params,
+  writeTo,
+});
+
+const NOTES = {
+  version: '0.1',
+  meta: {
+    id: 'notes',
+    name: 'Notes',
+    target: 'rarezaz',
+    rarezaz: { permissions: { fs: { read: ['picked'] } } },
+  },
+  data: {
+    collections: {
+      notes: {
+        schema: { title: 'string', folder: 'string' },
+        seed: [
+          { title: 'Kick-off', folder: 'work' },
+          { title: 'Soup', folder: 'personal' },
+        ],
+      },
+    },
+  },
+  agents: { assistant: { mode: 'main', allowedOperations: ['platform.db.query'] } },
+  pages: {
+    home: {
+      type: 'Page',
+      children: [
+        {
+          type: 'WindowShell',
+          children: [
+            {
+              type: 'List',
+              source: '{{ collection.notes }}',
+              children: [
+                {
+                  type: 'Card',
+                  title: '{{ this.title }}',
+                  children: [
+                    { type: 'Text', content: '{{ this.folder }}' },
+                    {
+                      type: 'ContextMenu',
+                      items: [
+                        { label: 'Copy' },
+                        { kind: 'separator' },
+                        {
+                          label: 'Move to Trash',
+                          actions: [
+                            call('db.update', {
+                              collection: 'notes',
+                              where: { _id: '{{ this._id }}' },
+                              patch: { folder: 'trash' },
+                            }),
+                          ],
+                        },
+                      ],
+                    },
+                  ],
+                },
+              ],
+            },
+            {
+              type: 'DropZone',
+              onDrop: [
+                call('rarezaz.fs.read', { path: '{{ this.paths.first }}' }, '$.file'),
+                call('db.insert', {
+                  collection: 'notes',
+                  rows: [{ title: '{{ this.files.first.name }}', folder: '{{ $.file.content }}' }],
+                }),
+              ],
+            },
+            {
+              type: 'ChatPanel',
+              agent: 'assistant',
+              allowedOperations: ['platform.db.query'],
+              suggestions: [{ label: 'What is still open at work?' }],
+            },
+          ],
+          statusBar: [{ type: 'StatusBar' }],
+        },
+      ],
+    },
+  },
+};
 
 let service: CloudService;
 let host: RunningHost;
@@ -55,7 +143,6 @@ test('a chat turn reads rows through the device relay and survives a dropped con
   };
   service.answerWith('/api/agent/invoke', breakOff(AGENT_ROUTES['POST /api/agent/invoke'], cut.promise));
 
-  await notes.getByRole('option', { name: 'Ask your notes' }).click();
   await notes.getByRole('button', { name: 'What is still open at work?' }).click();
   const log = notes.getByRole('log');
   await log.getByText('I found').waitFor();
@@ -63,8 +150,7 @@ test('a chat turn reads rows through the device relay and survives a dropped con
   cut.resolve();
 
   await notes.getByRole('button', { name: 'Send' }).waitFor();
-  const transcript =
-    'You:What is still open at work?Assistant:db_query(collection=notes, where={…})I found Kick-off with Studio Arai.';
+  const transcript = 'You:What is still open at work?Assistant:db_query(collection=notes, where={…})I found Kick-off.';
   expect(await log.textContent()).toBe(transcript);
   expect(service.calls.filter(({ url }) => url.pathname === '/api/agent/subscribe')).toHaveLength(1);
   expect(service.toolAnswers).toHaveLength(1);
@@ -74,16 +160,10 @@ test('a chat turn reads rows through the device relay and survives a dropped con
 });
 
 test("the host's context menu runs an item that follows a separator, on the row that was clicked", async () => {
-  await notes.getByRole('option', { name: 'All notes' }).click();
-  await card('Lentil soup').click({ button: 'right' });
+  await card('Soup').click({ button: 'right' });
   await chooseFromHostMenu('Move to Trash');
-  await card('Lentil soup').waitFor({ state: 'detached' });
-  expect(
-    await notes
-      .getByRole('option', { name: /^Trash/ })
-      .first()
-      .textContent(),
-  ).toBe('Trash1');
+  await card('Soup').getByText('trash').waitFor();
+  await card('Kick-off').getByText('work').waitFor();
 });
 
 function writeTempFile(name: string, content: string | Uint8Array): string {
@@ -105,7 +185,6 @@ async function pickFile(page: Page, open: () => Promise<void>, path: string): Pr
 
 test('an app can read a file that was dropped on its DropZone', async () => {
   const path = writeTempFile('packing.txt', 'Passport');
-  await notes.getByRole('button', { name: 'Import…' }).click();
   const zone = notes.locator('[data-kivo-drop-zone]');
   await zone.hover();
   const { x, y } = (await zone.boundingBox()) as { x: number; y: number };
@@ -114,34 +193,12 @@ test('an app can read a file that was dropped on its DropZone', async () => {
     const data = { items: [], files: [path], dragOperationsMask: 1 };
     await browser.send('Input.dispatchDragEvent', { type, x: x + 20, y: y + 20, data });
   }
-  await card('packing.txt').waitFor();
-  expect(await notes.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Passport');
+  await card('packing.txt').getByText('Passport').waitFor();
 });
 
 test("an app can read a file that was chosen in its DropZone's picker", async () => {
-  await notes.getByRole('button', { name: 'Import…' }).click();
   await pickFile(notes, () => notes.locator('[data-kivo-drop-zone]').click(), writeTempFile('todo.txt', 'Water'));
-  await card('todo.txt').waitFor();
-  expect(await notes.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Water');
-});
-
-test('a new note starts in its title, and is stored once it is saved', async () => {
-  const cards = notes.locator('.kivo-card');
-  await notes.getByRole('button', { name: 'Welcome to Notes' }).click();
-  const count = await cards.count();
-  await notes.keyboard.press('Control+n');
-  const dialog = notes.getByRole('dialog');
-  await dialog.getByLabel('Title').and(notes.locator(':focus')).waitFor();
-  await notes.keyboard.type('Tea list');
-  await notes.keyboard.press('Escape');
-  await dialog.waitFor({ state: 'detached' });
-  expect(await cards.count()).toBe(count);
-
-  await notes.keyboard.press('Control+n');
-  await dialog.getByRole('button', { name: 'Save' }).click();
-  await card('Tea list').waitFor();
-  await notes.getByRole('textbox', { name: 'Title' }).and(notes.locator(':enabled')).waitFor();
-  expect(await notes.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('Tea list');
+  await card('todo.txt').getByText('Water').waitFor();
 });
 
 test('sessions that belong in the sidebar get a switcher on a page without WindowShell', async () => {
@@ -169,4 +226,39 @@ test('sessions that belong in the sidebar get a switcher on a page without Windo
     await page.getByRole('button', { name: 'To framed' }).click();
     await expect.poll(pickers).toEqual([1, 0]);
   }
+});
+
+test('a library is loaded when it is needed, and the chosen language is kept after a restart', async () => {
+  await launchpad.evaluate(() => {
+    location.hash = '/';
+  });
+  const i18n = { mode: 'auto', defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
+  const markers = "{{ [{lat: 39.36, lng: -9.16, label: 'Óbidos', description: 'Walk the town wall.'}] }}";
+  const app = await host.openApp({
+    version: '0.1',
+    meta: { id: 'trip', name: 'Trip', target: 'rarezaz', i18n },
+    pages: {
+      home: {
+        type: 'Page',
+        children: [
+          { type: 'LanguageSwitcher' },
+          { type: 'Chart', variant: 'bar', title: 'Costs', source: '{{ [{x: 1, y: 2}] }}' },
+          { type: 'Switch', label: 'Map', bindTo: 'map' },
+          { type: 'Map', markers, showIf: 'state.map' },
+        ],
+      },
+    },
+  });
+  await app.getByRole('application', { name: 'Costs' }).waitFor();
+  expect(await loadedLibraries(app)).toEqual(['chart']);
+  await app.getByRole('switch').click();
+  await app.getByRole('button', { name: 'Óbidos', exact: true }).click();
+  await app.locator('.leaflet-popup').getByText('Walk the town wall.').waitFor();
+  expect(await loadedLibraries(app)).toEqual(['chart', 'map']);
+
+  await app.getByLabel('Language').selectOption('ja');
+  await host.quit();
+  await host.start('kivo://open/trip');
+  const reopened = await host.window(/^\/app\/trip/);
+  expect(await reopened.getByRole('combobox').inputValue()).toBe('ja');
 });

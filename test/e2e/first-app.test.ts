@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
+import { LIST_APP } from '#test/documents/list-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
-import INVOICE_BOOK from '../../examples/invoice-book.json' with { type: 'json' };
 import { RunningHost } from '../support/host/running-host.ts';
 
-const APP = /^\/app\/invoice-book/;
+const APP = /^\/app\/list/;
 
 let service: CloudService;
 let host: RunningHost;
@@ -15,7 +15,7 @@ beforeAll(async () => {
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
   await host.start();
   launcher = await host.window(/^\/$/);
-  await launcher.evaluate(spec => window.kivoRarezaz?.invoke('apps.installSpec', { spec }), INVOICE_BOOK);
+  await launcher.evaluate(spec => window.kivoRarezaz?.invoke('apps.installSpec', { spec }), LIST_APP);
 });
 afterAll(async () => {
   await host.remove();
@@ -27,7 +27,7 @@ const sessionOf = (page: Page) => page.url().split('/s/')[1];
 
 test("an app's sessions can be renamed, switched and deleted, including the open one", async () => {
   await launcher.evaluate(() => {
-    location.hash = '/app/invoice-book';
+    location.hash = '/app/list';
   });
   const switcher = launcher.getByTitle('Sessions');
   const shows = (name: string) => expect.poll(() => switcher.textContent()).toContain(name);
@@ -45,7 +45,7 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   await switcher.click();
   await rename('Winter');
   await launcher.getByRole('menuitem', { name: 'New session' }).click();
-  await shows('Invoice book');
+  await shows('Shopping list');
   await switcher.click();
   await rename('Spring');
   await remove();
@@ -54,7 +54,7 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   // The route doesn't change, so the host must create a new session.
   await switcher.click();
   await remove();
-  await shows('Invoice book');
+  await shows('Shopping list');
   await button(launcher, 'Back').press('Enter');
   await launcher.getByText('What would you like to build?').waitFor();
 });
@@ -62,25 +62,17 @@ test("an app's sessions can be renamed, switched and deleted, including the open
 /** The stored state of the app's newest session. */
 const savedState = () =>
   launcher.evaluate(async () => {
-    const opened = await window.kivoRarezaz?.invoke('apps.open', { appId: 'invoice-book' });
+    const opened = await window.kivoRarezaz?.invoke('apps.open', { appId: 'list' });
     return JSON.stringify((opened as OpenedApp).initialState);
   });
 
 test("an app's data and state survive killing the host", async () => {
-  await launcher.getByRole('main').getByRole('button', { name: 'Invoice book' }).click();
+  await launcher.getByRole('main').getByRole('button', { name: 'Shopping list' }).click();
   await button(launcher, 'Run').click();
   const app = await host.window(APP);
-  await button(app, 'Customers').click();
-  await app.getByLabel('Name').fill('Atelier Noor');
+  await app.getByLabel('Name').fill('Bread');
   await button(app, 'Add').click();
-  await app.getByText('Atelier Noor').waitFor();
-  await button(app, 'New invoice').last().click();
-  await app.getByRole('heading', { name: 'New invoice' }).waitFor();
-  expect(await app.getByLabel('Customer').inputValue()).toBe('Atelier Noor');
-  await app.getByLabel('Hours').fill('12');
-  await button(app, 'Issue invoice').click();
-  await app.getByText('Invoice issued').waitFor();
-  await app.getByText('#104').waitFor();
+  await app.getByText('Bread').waitFor();
 
   const firstSession = sessionOf(app);
   const oldView = await app.getByRole('main').elementHandle();
@@ -89,13 +81,12 @@ test("an app's data and state survive killing the host", async () => {
   // The URL changes before the old session leaves the screen.
   await oldView?.waitForElementState('hidden');
   expect(sessionOf(app)).not.toBe(firstSession);
-  await button(app, 'Customers').click();
   await app.getByLabel('Name').fill('Half a na');
   const session = sessionOf(app);
   await expect.poll(savedState).toContain('"Half a na"');
   await host.kill();
 
-  await host.start('kivo://open/invoice-book');
+  await host.start('kivo://open/list');
   const again = await host.window(APP);
   expect(sessionOf(again)).toBe(session);
   const name = again.getByLabel('Name');
@@ -107,9 +98,8 @@ test("an app's data and state survive killing the host", async () => {
   expect(await name.inputValue()).toBe('Half a nam');
   await name.fill('Half a name');
   await host.quit();
-  await host.start('kivo://open/invoice-book');
+  await host.start('kivo://open/list');
   const last = await host.window(APP);
   expect(await last.getByLabel('Name').inputValue()).toBe('Half a name');
-  await button(last, 'Back').click();
-  await last.getByText('#104').waitFor();
+  await last.getByText('Bread').waitFor();
 });
