@@ -27,7 +27,7 @@ beforeAll(async () => {
 afterAll(() => stage.close());
 beforeEach(() => stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState }));
 
-const open = (title: string) => stage.page.getByRole('button', { name: title }).click();
+const open = (title: string) => stage.page.getByRole('option', { name: title }).click();
 const textField = () => stage.page.getByRole('textbox', { name: 'Text' });
 
 test('a text that could not be saved stays open until it is', async () => {

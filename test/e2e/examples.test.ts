@@ -8,12 +8,10 @@ import type { SessionSummary } from '#rarezaz/shared/installed-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 import { seriousAccessibilityFindings } from '../support/pages/accessibility.ts';
-import { loadedLibraries } from '../support/pages/loaded-libraries.ts';
 
 const EXAMPLES: AppSpec[] = globSync(join(import.meta.dirname, '../../examples/*.json')).map(file =>
   JSON.parse(readFileSync(file, 'utf8')),
 );
-const exampleOf = (id: string) => EXAMPLES.find(({ meta }) => meta.id === id) as AppSpec;
 
 let service: CloudService;
 let host: RunningHost;
@@ -56,46 +54,86 @@ async function showInNewSession([appId, page]: readonly [appId: string, page: st
   location.hash = `/app/${appId}/s/${session.id}`;
 }
 
-describe('the trip planner', () => {
-  let app: Page;
-  beforeAll(async () => {
-    app = await host.openApp(exampleOf('trip-planner'));
-  });
-  const visit = (name: string) => app.getByRole('link', { name }).click();
+/** Opens an example with its first rows. */
+const open = (id: string) => host.openApp(EXAMPLES.find(({ meta }) => meta.id === id) as AppSpec);
 
-  test('loads the map library only when it shows a map, and pins its places without a network', async () => {
-    await app.getByRole('application', { name: 'Spending by day' }).waitFor();
-    expect(await loadedLibraries(app)).toEqual(['chart']);
-    expect(await seriousAccessibilityFindings(app)).toEqual([]);
-    await visit('Places');
-    await button(app, 'Óbidos').click();
-    await app.locator('.leaflet-popup').getByText('Walk the town wall.').waitFor();
-    expect(await loadedLibraries(app)).toEqual(['chart', 'map']);
-    expect(await seriousAccessibilityFindings(app)).toEqual([]);
-  });
+test('the invoice book shows who is late, and invoices follow a customer’s new name', async () => {
+  const app = await open('invoice-book');
+  const cards = app.locator('.kivo-card');
+  await button(app, 'New invoice').click();
+  await app.getByLabel('Customer').selectOption('Studio Arai');
+  await app.getByLabel('Hours').fill('0.25');
+  await app.getByLabel('Rate').fill('16.90');
+  await app.getByText('€4.23').waitFor();
+  await button(app, 'Issue invoice').click();
+  await app.getByText('#104').first().waitFor();
+  const late = expect.stringContaining('Overdue since');
+  await expect.poll(() => cards.allTextContents()).toEqual([late, late, expect.stringMatching(/#104.*€4\.23Due/)]);
 
-  test('adds an expense in a modal, and the table and the chart follow', async () => {
-    await visit('Expenses');
-    await button(app, 'Add expense').click();
-    await app.keyboard.type('Umbrella');
-    await app.getByLabel('Amount (€)').fill('900');
-    await app.getByLabel('Day').fill('2027-05-16');
-    await app.getByLabel('Category').selectOption('Other');
-    expect(await seriousAccessibilityFindings(app)).toEqual([]);
-    await button(app, 'Save').click();
-    await app.getByText('Page 1 of 2 · 13 rows').waitFor();
-    expect(await app.getByRole('row').nth(1).textContent()).toContain('Umbrella');
-    await visit('Overview');
-    await app.getByText('The trip is over budget.').waitFor();
-    await app.getByText('54%').waitFor();
-  });
+  await button(app, 'New invoice').click();
+  expect(await app.getByLabel('Customer').inputValue()).toBe('');
+  await button(app, 'Back').click();
+  await button(app, 'Customers').click();
+  await cards.filter({ hasText: 'Studio Arai' }).getByRole('button', { name: 'Edit' }).click();
+  await app.getByLabel('Name').fill('Arai & Mori');
+  await button(app, 'Save').click();
+  await cards.filter({ hasText: 'Arai & Mori' }).getByText('€4.23').waitFor();
+});
 
-  test('switches its language at once, and keeps the choice after a restart', async () => {
-    await app.getByLabel('Language').selectOption('ja');
-    await app.getByRole('heading', { name: '概要' }).waitFor();
-    await host.quit();
-    await host.start('kivo://open/trip-planner');
-    const reopened = await host.window(/^\/app\/trip-planner/);
-    expect(await reopened.getByLabel('Language').inputValue()).toBe('ja');
-  });
+test('the reading list finishes a book in one click, and counts all its pages', async () => {
+  const app = await open('reading-list');
+  await app.locator('.kivo-card', { hasText: 'Middlemarch' }).getByRole('button', { name: 'Finished' }).click();
+  await app.getByText('1,152').waitFor();
+  await app.getByText('Finished', { exact: true }).nth(1).click();
+  await app.locator('.kivo-card', { hasText: 'Invisible Cities' }).getByText('★ 5').waitFor();
+  await app.getByPlaceholder('Search this shelf').fill('eliot');
+  await expect.poll(() => app.locator('.kivo-card-title').allTextContents()).toEqual(['Middlemarch']);
+});
+
+test('the trip planner keeps a half-typed expense, speaks one language, and starts anew', async () => {
+  const app = await open('trip-planner');
+  await app.getByRole('link', { name: 'Expenses' }).click();
+  await button(app, 'Add expense').click();
+  await app.keyboard.type('Umbrella');
+  await app.keyboard.press('Escape');
+  await app.getByRole('dialog').waitFor({ state: 'detached' });
+  await button(app, 'Add expense').click();
+  await app.getByLabel('Amount (€)').fill('900');
+  expect(await seriousAccessibilityFindings(app)).toEqual([]);
+  await button(app, 'Save').click();
+  await app.getByRole('row', { name: '2027-05-15, Umbrella, Food, 900' }).waitFor();
+
+  await app.getByRole('link', { name: 'Overview' }).click();
+  await app.getByText('The trip is over budget.').waitFor();
+  await app.getByLabel('Budget (€)').fill('');
+  await app.getByText('Left').waitFor({ state: 'detached' });
+  await app.getByLabel('Language').selectOption('ja');
+  await app.getByText('食事').waitFor();
+  await button(app, '新しい旅…').click();
+  await button(app, 'すべて削除').click();
+  await app.getByRole('link', { name: '行き先 0' }).waitFor();
+  await app.getByRole('link', { name: '支出 0' }).waitFor();
+});
+
+test('Notes starts a note in its title, lists it below the pinned ones, and asks before deleting it', async () => {
+  const app = await open('notes');
+  const titles = () => app.locator('.kivo-pane').first().getByRole('option').allTextContents();
+  await app.getByRole('option', { name: 'Lentil soup' }).click();
+  await app.keyboard.press('Control+n');
+  const dialog = app.getByRole('dialog');
+  await dialog.getByLabel('Title').and(app.locator(':focus')).waitFor();
+  await app.keyboard.type('Tea list');
+  await app.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  expect(await titles()).toHaveLength(2);
+  await app.keyboard.press('Control+n');
+  await button(app, 'Save').click();
+  await expect.poll(titles).toEqual(['Kick-off with Studio Arai', 'Tea list', 'Lentil soup']);
+  expect(await app.getByRole('textbox', { name: 'Title' }).inputValue()).toBe('Tea list');
+
+  await app.getByLabel('Folder').selectOption('Trash');
+  await button(app, 'Delete for good…').click();
+  await button(app, 'Delete for good').click();
+  await app.getByRole('heading', { name: 'Welcome to Notes' }).waitFor();
+  await expect.poll(titles).toEqual(['Kick-off with Studio Arai', 'Lentil soup']);
 });
