@@ -116,15 +116,15 @@ describe('a draft from a turn', () => {
     expect(asked()).toHaveLength(2);
   });
 
-  test('can be allowed more when the app is opened or installed again', async () => {
+  test('can be allowed more when the app is installed again', async () => {
     await install(everything);
     expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
     device.service.addApp(everything);
     await openBuilder(device, 'notes');
-    expect([asked().length, await abilities()]).toEqual([2, ['internet']]);
+    expect([asked().length, await abilities()]).toEqual([1, ['internet']]);
     device.shell.answers.messageBox = ALLOW;
     await installFromCloud(device, 'notes', 'draft');
-    expect([asked().length, (await abilities())?.length]).toEqual([3, 8]);
+    expect([asked().length, (await abilities())?.length]).toEqual([2, 8]);
   });
 
   test('is skipped if newer ones arrive while the user is asked', async () => {

@@ -61,6 +61,7 @@ export async function installFromCloud(
   version: string,
 ): Promise<InstallResult> {
   if (version === 'latest') return installLatest(services, appId, 'launchpad');
+  services.draftRights.askAgain(appId);
   return services.cloud.ownAppSpec(appId).then(
     draft => installDraft(services, appId, draft),
     error => cloudFailure(services, error),
@@ -130,7 +131,7 @@ export async function installDraft(services: InstallServices, appId: string, dra
   const { spec, versionId, requires } = draft;
   const author = await signedInAuthor(services.cloud);
   const install = { spec, source: 'own', provenance: 'own', author, versionId, requires } as const;
-  const result = await services.apps.installSpec(install, services.draftRights.ofOpenedDraft(appId), appId);
+  const result = await services.apps.installSpec(install, services.draftRights.ofSavedDraft(appId), appId);
   if (result.ok) {
     await syncAssetsFromCloud(services, result.app.id, draft.assets).catch(error =>
       console.warn('[install] asset sync failed:', error.message),

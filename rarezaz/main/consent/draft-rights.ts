@@ -25,9 +25,12 @@ export class DraftRights {
     this.#services = services;
   }
 
-  /** For a draft that the user opens or installs. Asks again about what they have declined before. */
-  ofOpenedDraft(appId: string): Approval {
+  /** Lets the user, who opens or installs the app, reconsider what they have declined before. */
+  askAgain(appId: string): void {
     this.#declined.delete(appId);
+  }
+
+  ofSavedDraft(appId: string): Approval {
     return spec => this.#limit(appId, spec);
   }
 
