@@ -18,6 +18,7 @@ type Script = readonly (BuilderEvent | Error | 'hang' | (() => void))[];
 
 const text = (text: string, seq?: number): BuilderEvent => ({ type: 'assistant-text', text, seq });
 const done = { type: 'done' };
+const asked = { type: 'ask-user-question', questionId: 'q', questions: [{ question: 'Name?', options: [] }], seq: 8 };
 const offline = new TransportError('fetch failed');
 const stats = (input: number, output: number, turns = 1) => ({ input, output, cacheRead: 0, cacheCreate: 0, turns });
 const history = (prompt: string, live: boolean): BuilderTurnState => ({
@@ -371,10 +372,12 @@ describe('a lost connection', () => {
 
   test('keeps the half reply of a turn that the service has lost, and sends its prompt again', async () => {
     const lost = { live: false, messages: history('Build', true).messages };
-    const { chat, calls, reply } = openChat({ invoke: [[text('Half', 7)], [done]], turnState: [lost, lost] });
+    const invoke = [[text('Half', 7), asked], [done]];
+    const { chat, calls, reply } = openChat({ invoke, turnState: [lost, lost] });
     chat.send('Build');
     await advance(500);
-    expect(reply()).toMatchObject({ status: 'error', errorMessage: 'chat.connectionLost', blocks: said('Half') });
+    const blocks = [...said('Half'), { kind: 'question' }];
+    expect(reply()).toMatchObject({ status: 'error', errorMessage: 'chat.connectionLost', blocks });
     await runToEnd();
     expect(calls.slice(1)).toEqual(['500 turnState', '10500 turnState', '10500 invoke Build']);
     expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
@@ -479,7 +482,6 @@ test('the history reads older messages without blocks, and skips what it does no
 });
 
 test('answering the question of a turn whose connection was lost resumes that turn', async () => {
-  const asked = { type: 'ask-user-question', questionId: 'q', questions: [{ question: 'Name?', options: [] }], seq: 0 };
   const service: Service = { invoke: [[asked]] };
   const { chat, reply, outcomes } = openChat(service);
   chat.send('Build');
@@ -488,7 +490,7 @@ test('answering the question of a turn whose connection was lost resumes that tu
 
   const answers = { 'Name?': 'Errands' };
   service.turnState = [history('Build', true)];
-  service.subscribe = [[{ type: 'question-answered', questionId: 'q', answers, seq: 1 }, done]];
+  service.subscribe = [[{ type: 'question-answered', questionId: 'q', answers, seq: 9 }, done]];
   await chat.answerQuestion('q', answers);
   await runToEnd();
   expect(reply()).toMatchObject({ status: 'done', blocks: [{ status: 'answered', answers }] });

@@ -75,7 +75,10 @@ export class TurnRunner {
   }
 
   async send(request: BuilderInvokeRequest): Promise<TurnEnding> {
-    const { transport, signal } = this.#options;
+    const { transport, signal, message } = this.#options;
+    // A retry asks its own questions, and nothing waits for the answers to earlier ones.
+    const blocks = message.blocks.filter(block => block.kind !== 'question' || block.status === 'answered');
+    this.#state = newTurnState({ ...message, blocks });
     const failure = await this.#consume(() => transport.invoke(request, { signal }));
     if (failure?.status !== undefined && !signal.aborted) return { kind: 'refused', failure };
     const ending = await this.#followToEnd(request.prompt);
