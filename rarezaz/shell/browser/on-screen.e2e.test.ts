@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer as createHttpServer } from 'node:http';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import os, { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -12,7 +13,6 @@ import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
-import type { SchemeAnswer } from '../desktop-shell.ts';
 import { X11Frames } from '../x11/frames.ts';
 import { Browser } from './browser.ts';
 import type { BrowserWindow } from './browser-window.ts';
@@ -151,13 +151,12 @@ test.skipIf(!hasScreen).each(['en', 'he'])(
 );
 
 test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page has parsed <title>', async () => {
-  const { promise: script, resolve: serveScript } = Promise.withResolvers<SchemeAnswer>();
-  const pages = { 'index.html': '<!doctype html><script src="/~slow/script.js"></script><title></title>' };
-  const { shell, close } = headlessShell(pages, { isHeadless: false });
-  onTestFinished(close);
-  shell.registerScheme('slow');
-  shell.handleScheme('slow', () => script);
-  await shell.whenReady();
+  const { promise: script, resolve: serveScript } = Promise.withResolvers<void>();
+  const server = createHttpServer(async ({ url }, response) => {
+    if (url === '/script.js') await script;
+    response.end(url === '/script.js' ? '' : '<!doctype html><script src="/script.js"></script><title>Late</title>');
+  });
+  const { shell } = await shellWithDevServer(server);
   stopShowTimeout();
   const { promise: urlTitle, resolve: onUrlTitle } = Promise.withResolvers<string>();
   const released = vi.fn();
@@ -165,7 +164,7 @@ test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page ha
   using spy = vi.spyOn(X11Frames.prototype, 'holdNext');
   spy.mockImplementation(async function (this: X11Frames, owner, retitle) {
     const release = await holdNext.call(this, owner, title => {
-      if (title.startsWith('kivo-rarezaz/')) onUrlTitle(retitle(title));
+      if (title.startsWith('127.0.0.1')) onUrlTitle(retitle(title));
       return retitle(title);
     });
     return released.mockImplementation(release);
@@ -173,7 +172,7 @@ test.skipIf(!hasScreen)('a window stays hidden and is retitled until its page ha
   shell.createWindow({ title: 'Late', width: 400, height: 300, query: { standalone: '1' }, route: '/app/x' });
   expect(await urlTitle).toBe('Late');
   expect(released).not.toHaveBeenCalled();
-  serveScript({ status: 404 });
+  serveScript();
   while (released.mock.calls.length === 0) await new Promise(setImmediate);
   await vi.waitFor(() => expect([isVisible('^Late$'), isVisible('kivo-rarezaz')]).toEqual([true, false]));
 });
@@ -353,9 +352,10 @@ test.skipIf(!hasScreen)('quitting while a window is being opened ahead kills no 
 });
 
 /** A shell whose dev server never answers. */
-async function shellWithSlowPage(): Promise<HeadlessShell> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
+const shellWithSlowPage = (): Promise<HeadlessShell> => shellWithDevServer(createServer());
+
+async function shellWithDevServer(server: Server): Promise<HeadlessShell> {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
   const pages = { server: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
   const slow = headlessShell({}, { isHeadless: false, pages });
   onTestFinished(async () => {
