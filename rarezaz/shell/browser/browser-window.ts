@@ -264,10 +264,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   /** Enters that state, or leaves it for the normal one. */
   toggleState(state: 'maximized' | 'fullscreen'): void {
     if (this.options.resizable === false) return;
-    const current = this.#bounds.windowState;
-    // Chromium goes from one special state to another only by way of the normal one.
-    if (current !== 'normal') this.#setState('normal');
-    if (current !== state) this.#setState(state);
+    void this.#enqueue(async () => {
+      // The window manager may have changed the state without resizing the window, which causes no event.
+      await this.#readBounds();
+      const current = this.#bounds.windowState;
+      // Chromium goes from one special state to another only by way of the normal one.
+      if (current !== 'normal') await this.#applyState('normal');
+      if (current !== state) await this.#applyState(state);
+    });
   }
 
   toggleDevTools(): void {
@@ -417,10 +421,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   #setBounds(bounds: Partial<FrameBounds>): Promise<void> {
-    return this.#enqueue(async () => {
-      await this.session;
-      await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
-    });
+    return this.#enqueue(() => this.#sendBounds(bounds));
+  }
+
+  async #sendBounds(bounds: Partial<FrameBounds>): Promise<void> {
+    await this.session;
+    await this.#host.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
   }
 
   /**
@@ -433,8 +439,12 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   #setState(windowState: FrameBounds['windowState']): void {
+    void this.#enqueue(() => this.#applyState(windowState));
+  }
+
+  async #applyState(windowState: FrameBounds['windowState']): Promise<void> {
     this.#bounds = { ...this.#bounds, windowState };
-    void this.#setBounds({ windowState });
+    await this.#sendBounds({ windowState });
   }
 
   /** Called when the window has closed, for whatever reason. */
