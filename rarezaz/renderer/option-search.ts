@@ -8,18 +8,21 @@ const PAUSE_MS = 1000;
  * choice of the option found so far: "New York" would choose "New Delhi".
  */
 export function searchOptionsWithSpaces(): void {
+  let searched: HTMLSelectElement | null = null;
   let typed = '';
   let typedAt = 0;
   window.addEventListener('keydown', event => {
     const { target, key, timeStamp } = event;
     if (!(target instanceof HTMLOptionElement) || key.length > 1 || event.ctrlKey || event.altKey || event.metaKey)
       return;
-    typed = (timeStamp - typedAt < PAUSE_MS ? typed : '') + key;
+    const list = target.closest('select');
+    typed = list === searched && timeStamp - typedAt < PAUSE_MS ? typed + key : key;
+    searched = list;
     typedAt = timeStamp;
     // Chromium does the rest.
     if (!/\S /.test(typed)) return;
     event.preventDefault();
-    const options = [...(target.closest('select')?.options ?? [])];
+    const options = [...(list?.options ?? [])];
     options.find(({ label, hidden }) => !hidden && foldCase(label).startsWith(foldCase(typed)))?.focus();
   });
 }
