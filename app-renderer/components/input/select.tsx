@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useOptions } from '#app-renderer/values/options.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
@@ -11,6 +11,8 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   const placeholder = node.placeholder && interpolate(node.placeholder);
   const entries = node.placeholder ? [{ value: '', label: placeholder }, ...options] : options;
   const unsetText = value === '' ? options[0]?.label : undefined;
+  // The browser sizes it to the chosen option, so that each choice would move what is beside it.
+  const longest = entries.reduce((length, { label }) => Math.max(length, label?.length ?? 0), 0);
   return (
     <Field {...props}>
       {naming => (
@@ -18,6 +20,7 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
           {...naming}
           value={value}
           onChange={event => change(event.target.value)}
+          style={{ '--longest-option': `${longest}ch` } as CSSProperties}
           className={`${INPUT_CLASS} pl-2`}
         >
           {/* Stands for a value that is no option. If the first option itself were selected, choosing it would not count as

@@ -114,6 +114,22 @@ test('the language switcher looks like any other select', async () => {
   }
 });
 
+test('a select has the same width whatever is chosen, and its list fits into the window', async () => {
+  const options = ['S', 'Somewhat longer than that', 'long '.repeat(100)];
+  await stage.showSample({ target: 'rarezaz' }, [
+    { type: 'Select', options: options.slice(0, 2), bindTo: 'size' },
+    { type: 'Select', options },
+  ]);
+  const { width } = await boxOf('select');
+  await stage.page.locator('select').first().selectOption('Somewhat longer than that');
+  expect((await boxOf('select')).width).toBe(width);
+
+  await stage.page.locator('select').last().click();
+  const { left, right } = await boxOf('option:focus');
+  expect([left >= 0, right <= (await stage.page.evaluate(() => innerWidth))]).toEqual([true, true]);
+  await stage.page.keyboard.press('Escape');
+});
+
 test('in forced colours, fields and buttons keep an edge, and the selected row stands out', async () => {
   await stage.page.emulateMedia({ forcedColors: 'active' });
   await show('padded');
