@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { AgentActivity, AgentMessage } from '#platform/runtime/state/store.ts';
-import { BusySpinner } from '../widgets/busy-spinner.tsx';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { type Agents, groupByInvocation, type RosterEntry, useAgentActivity } from './agent-activity.ts';
 import { ChatMessage } from './chat-message.tsx';
 

@@ -1,8 +1,8 @@
 // The small views of agent activity that the host puts into an app's toolbar and status bar.
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { useNow } from '#platform/ui-kit/hooks/use-now.ts';
-import { BusySpinner } from '../widgets/busy-spinner.tsx';
 import { elapsedLabel, useRunningAgents } from './agent-activity.ts';
 
 interface HostActivityButtonProps {

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { useTranslations } from 'use-intl';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import type { RuntimeFields } from '#platform/runtime/state/store.ts';
-import { BusySpinner } from '../widgets/busy-spinner.tsx';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { useLasting } from '../widgets/use-lasting.ts';
 
 /** The id of the optional element in the host's page that holds the indicator. */

@@ -3,8 +3,8 @@ import { type ReactNode, useEffect, useReducer, useState } from 'react';
 import { ownField } from '#base/records.ts';
 import { failureOf } from '#platform/runtime/transport/failure.ts';
 import { sleep } from '#platform/runtime/transport/reconnect.ts';
+import { TimeText } from '#platform/ui-kit/controls/time-text.tsx';
 import { PanelHeader } from '../widgets/panel-header.tsx';
-import { TimeText } from '../widgets/time-text.tsx';
 import { fetchSessionLogs, type SessionLog, summarizeSessionLog } from './session-logs.ts';
 
 const POLL_MS = 2000;

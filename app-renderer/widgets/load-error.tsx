@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { useQueryManager } from '#platform/runtime/react/runtime-hooks.ts';
-import { useBusy } from '../context/use-busy.ts';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 
 /** Says why data could not be loaded, with a button that loads it again. */
 export function LoadError({ reason }: { readonly reason: string }): ReactNode {

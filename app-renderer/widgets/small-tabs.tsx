@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
-import { moveChoice } from './move-choice.ts';
+import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 
 interface SmallTabsProps<Tab extends string> {
   /** Labels by tab. */

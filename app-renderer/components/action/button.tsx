@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 
 export const BUTTON_VARIANTS = {
   primary: 'bg-primary text-primary-foreground shadow-app hover:opacity-90',

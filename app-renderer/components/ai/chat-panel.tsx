@@ -3,10 +3,10 @@ import { useTranslations } from 'use-intl';
 import { ChatMessage } from '#app-renderer/chat/chat-message.tsx';
 import { useMessages } from '#app-renderer/chat/use-messages.ts';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { runAgentInvocation } from '#platform/runtime/turns/agent-turn.ts';
 import { notifyTurnResult, primeTurnNotification } from '#platform/runtime/turns/turn-notification.ts';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { FIELD_CLASS } from '../input/field.tsx';
 

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { useFileInput } from '#app-renderer/widgets/use-file-input.tsx';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { failureOf } from '#platform/runtime/transport/failure.ts';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 
 export function FileUploadComponent(props: ComponentRendererProps<'FileUpload'>): ReactNode {
   const { node, evalCtx, dispatch, interpolate } = props;

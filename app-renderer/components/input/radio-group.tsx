@@ -2,7 +2,7 @@ import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
-import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
+import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 import { CHECKBOX_CLASS, fallbackName, InlineField, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 

@@ -2,11 +2,11 @@ import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBinding } from '#app-renderer/context/use-binding.ts';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { clamp } from '#base/clamp.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { toNumber } from '#platform/dsl/expression/values.ts';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { StepHeader } from './step-header.tsx';
 
 const FOOTER_BUTTON = 'h-9 rounded-md px-4 font-medium text-sm';

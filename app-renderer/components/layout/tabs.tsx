@@ -1,8 +1,8 @@
 import { type ReactNode, useId, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
-import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
+import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 
 const TAB = 'kivo-tab shrink-0 whitespace-nowrap border-b-2 px-3 py-2 font-medium text-sm -outline-offset-2';
 

@@ -1,9 +1,9 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { BUTTON_VARIANTS } from '#app-renderer/components/action/button.tsx';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import type { TableNode } from './use-row-model.ts';
 
 const VARIANTS = {

@@ -1,7 +1,7 @@
 // The indicators and notices around an assistant message's content.
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { ShellButton, TEXT_BUTTON_CLASSES } from '#platform/ui-kit/controls/shell-button.tsx';
 import { ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';

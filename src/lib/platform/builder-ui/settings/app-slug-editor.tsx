@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { ownField } from '#base/records.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useCopy } from '#platform/ui-kit/hooks/use-copy.ts';
 import { publicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { APP_CATEGORIES, type AppCategory } from '#platform/dsl/app-categories.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsCard, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
 import { patchApp } from '../api/app-api.ts';

@@ -1,6 +1,5 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { SHELL_SCHEME_IDS, type ShellSchemeId } from '#platform/dsl/document/design-ids.ts';
 import {
   SegmentedControl,
@@ -10,6 +9,7 @@ import {
   ToggleChip,
 } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { TEXT_BUTTON_CLASSES } from '#platform/ui-kit/controls/shell-button.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
 import type { RuntimeAppearanceChange, RuntimeAppearanceReply, SessionMode } from '#rarezaz/shared/app-console.ts';
 import { requestApp } from '../api/app-api.ts';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
 import { Pill } from '#platform/ui-kit/controls/status.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
+import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 
 export const WORKSPACE_TABS = ['build', 'versions', 'schedules', 'members', 'settings'] as const;
 export type WorkspaceTab = (typeof WORKSPACE_TABS)[number];

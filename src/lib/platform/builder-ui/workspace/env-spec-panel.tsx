@@ -1,11 +1,11 @@
 // The read-only view of an app's sandbox environment, for administrators in debug mode.
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { TimeText } from '#app-renderer/widgets/time-text.tsx';
 import type { EnvSpec } from '#platform/dsl/env-spec.ts';
 import { SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { EmptyText, PanelCaption } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { Pill } from '#platform/ui-kit/controls/status.tsx';
+import { TimeText } from '#platform/ui-kit/controls/time-text.tsx';
 import type { EnvBuildStatus } from '#rarezaz/shared/app-console.ts';
 import { useEnvSpec } from './use-env-spec.ts';
 

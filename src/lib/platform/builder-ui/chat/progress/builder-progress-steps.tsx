@@ -1,8 +1,8 @@
 import { Bot, Check, Database, LayoutTemplate, type LucideIcon, Palette, Search, Wrench } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { useMessages, useTranslations } from 'use-intl';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { stripToolName } from '#platform/agent/transcript-replay.ts';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { groupStepsByPhase, type ToolStep } from './step-phrases.ts';
 import type { ToolPhase } from './tool-labels.ts';
 

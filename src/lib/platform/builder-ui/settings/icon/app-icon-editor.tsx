@@ -1,12 +1,12 @@
 import { Smile, Upload } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
 import { patchApp, requestApp } from '#platform/builder-ui/api/app-api.ts';
 import type { AppEditorProps } from '#platform/builder-ui/api/service-copy.ts';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import { APP_ICON_TYPES, type AppRecord } from '#rarezaz/shared/app-console.ts';
 import { EmojiPicker } from './emoji-picker.tsx';

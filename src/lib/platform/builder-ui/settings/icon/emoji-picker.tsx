@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { moveChoice } from '#app-renderer/widgets/move-choice.ts';
 import { useDismissOnOutside } from '#platform/ui-kit/hooks/use-dismiss-on-outside.ts';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
+import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 import { type EmojiCategory, emojiCategories } from './emoji-categories.ts';
 
 export interface EmojiPickerProps {

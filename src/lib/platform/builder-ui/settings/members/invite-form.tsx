@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsCheckbox } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { extractEmails } from './extract-emails.ts';
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';

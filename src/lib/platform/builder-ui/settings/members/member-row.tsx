@@ -1,11 +1,11 @@
 import { memo, type ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import type { SetPosition } from '#app-renderer/widgets/batched-items.tsx';
-import { TimeText } from '#app-renderer/widgets/time-text.tsx';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
 import { SettingsHint } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { Pill, type PillTone } from '#platform/ui-kit/controls/status.tsx';
+import { TimeText } from '#platform/ui-kit/controls/time-text.tsx';
 import { MEMBER_STATUS_ORDER, type MemberListItem, type MemberStatus } from '#rarezaz/shared/app-console.ts';
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';
 import type { MemberActions } from './use-members.ts';

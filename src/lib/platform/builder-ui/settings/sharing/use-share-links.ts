@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { requestApp, writeApp } from '#platform/builder-ui/api/app-api.ts';
 import { mergeById, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { copyToClipboard } from '#platform/ui-kit/hooks/use-copy.ts';
 import type { ShareLink, ShareTtl } from '#rarezaz/shared/app-console.ts';
 

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { TimeText } from '#app-renderer/widgets/time-text.tsx';
 import { ownField } from '#base/records.ts';
 import { StatusDot } from '#platform/ui-kit/controls/status.tsx';
+import { TimeText } from '#platform/ui-kit/controls/time-text.tsx';
 import type { ScheduledRun } from '#rarezaz/shared/app-console.ts';
 
 const RUN_STATUSES = {

@@ -1,11 +1,11 @@
 import { Clock, Play, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useBusy } from '#app-renderer/context/use-busy.ts';
 import { type AppFailure, type AppReply, requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { SettingsHint, SettingsNotice, SettingsSwitch } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { Pill, StatusDot, StatusText } from '#platform/ui-kit/controls/status.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import type { RunNowReply, ScheduledTask } from '#rarezaz/shared/app-console.ts';
 import { ScheduleRunList } from './schedule-run-list.tsx';
 import { formatUtcMinutes, localTimeOfUtcMinutes, twoDigits } from './time-of-day.ts';

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
-import { BusySpinner } from '#app-renderer/widgets/busy-spinner.tsx';
+import { BusySpinner } from '#platform/ui-kit/controls/busy-spinner.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 
 export interface LoadMoreButtonProps {

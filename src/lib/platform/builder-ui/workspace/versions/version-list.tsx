@@ -1,11 +1,11 @@
 import { Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { TimeText } from '#app-renderer/widgets/time-text.tsx';
 import { SettingsColumn, SettingsHint, SettingsNotice } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { EmptyText, SectionHeader } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { Pill } from '#platform/ui-kit/controls/status.tsx';
+import { TimeText } from '#platform/ui-kit/controls/time-text.tsx';
 import { mergeClassNames } from '#platform/ui-kit/merge-class-names.ts';
 import type { AppVersion, VersionSource } from '#rarezaz/shared/app-console.ts';
 import { LoadMoreButton } from './load-more-button.tsx';

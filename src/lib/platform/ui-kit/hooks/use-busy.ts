@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
 
 /**
- * Runs one action chain at a time: while it is pending, `busy` is true and further calls are ignored. The dispatcher
- * reports failures.
+ * Runs one action at a time: while it is pending, `busy` is true and further calls are ignored. A rejection that the
+ * action doesn't handle itself ends up in the log.
  */
 export function useBusy(): [busy: boolean, run: (start: () => Promise<unknown>) => void] {
   const [busy, setBusy] = useState(false);
@@ -15,10 +15,7 @@ export function useBusy(): [busy: boolean, run: (start: () => Promise<unknown>) 
   const run = (start: () => Promise<unknown>) => {
     if (running.current) return;
     settle(true);
-    start().then(
-      () => settle(false),
-      () => settle(false),
-    );
+    void start().finally(() => settle(false));
   };
   return [busy, run];
 }
