@@ -7,6 +7,8 @@ export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** Only rendering PDFs needs the canvas, and the host only extracts their text. */
 export const EXTERNAL_PACKAGES = [...NATIVE_PACKAGES, '@napi-rs/canvas'];
 
+const PROGRAM_URL = /new URL\('(\.\/[\w-]+)\.ts', import\.meta\.url\)/g;
+
 /** Bundles a program on its own: a chunk shared with the host could import the host's entry point, and so start it. */
 export async function bundleProgram(input: string, { hasSandbox }: { hasSandbox: boolean }) {
   const { output } = await build({
@@ -26,10 +28,11 @@ export async function bundleProgram(input: string, { hasSandbox }: { hasSandbox:
     },
     write: false,
   });
+  for (const chunk of output)
+    if (chunk.type === 'chunk' && chunk.code.search(PROGRAM_URL) >= 0)
+      throw new Error(`${input} starts a program, which only the host's own modules may`);
   return output;
 }
-
-const PROGRAM_URL = /new URL\('(\.\/[\w-]+)\.ts', import\.meta\.url\)/g;
 
 /** Puts the programs that the host runs in other processes and threads beside it. Its sources name them by URL. */
 export const programBundles: Plugin = {

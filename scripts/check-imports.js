@@ -6,7 +6,7 @@ import { root } from './setup.js';
 
 const NOT_SOURCES = /^(\..*|node_modules|dist)$/;
 const IMPORT =
-  /^\s*(?:import|export)\s+(?:type\s+)?(?:[\w*{][^'";]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*[,)]/gm;
+  /^\s*(?:import|export)\s+(type\s+)?(?:[\w*{][^'";]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*[,)]/gm;
 
 const read = file => readFileSync(join(root, file), 'utf8');
 const aliases = Object.entries(JSON.parse(read('package.json')).imports);
@@ -36,10 +36,12 @@ for (const file of sourceFiles('.')) {
   const misplaced = checkLocation(file);
   if (misplaced) violations.push(`${file}: ${misplaced}`);
   const targets = [];
-  for (const [, eager, lazy] of read(file).matchAll(IMPORT)) {
+  for (const [, isType, eager, lazy] of read(file).matchAll(IMPORT)) {
     const specifier = eager ?? lazy;
     const target = resolveImport(file, specifier);
-    const refusal = target ? checkFileImport(file, target) : checkPackageImport(file, specifier);
+    const refusal = target
+      ? checkFileImport(file, target, Boolean(isType || lazy))
+      : checkPackageImport(file, specifier);
     if (refusal && !misplaced) violations.push(`${file} imports ${specifier}: ${refusal}`);
     if (target && eager) targets.push(target);
   }

@@ -20,7 +20,7 @@ export function checkLocation(file) {
   return isDevelopmentOnly(file) || layerOf(file) ? undefined : 'its folder is not listed in scripts/layers.js';
 }
 
-export function checkFileImport(file, target) {
+export function checkFileImport(file, target, isLoadedOnUse = false) {
   if (isDevelopmentOnly(file)) return undefined;
   if (isDevelopmentOnly(target)) return 'only tests and tools may import tests and tools';
   const from = layerOf(file);
@@ -33,13 +33,21 @@ export function checkFileImport(file, target) {
   }
   if (from.environment === to.environment)
     return to.depth < from.depth ? `${to.path} is above ${from.path}` : undefined;
-  return to.environment === 'everywhere' ? undefined : `"${from.environment}" can't import from "${to.environment}"`;
+  if (to.environment === 'everywhere' || (from.environment === 'service' && to.environment === 'host'))
+    return undefined;
+  if (from.environment === 'host' && to.environment === 'service')
+    return isLoadedOnUse ? undefined : '"host" loads "service" only with `import()`';
+  return `"${from.environment}" can't import from "${to.environment}"`;
 }
 
 export function checkPackageImport(file, specifier) {
   if (isDevelopmentOnly(file)) return undefined;
   const [name] = /^node:|^(@[^/]+\/)?[^/]+/.exec(specifier);
   const importers = Object.hasOwn(PACKAGES, name) ? PACKAGES[name] : [];
-  const isAllowed = importers.some(importer => importer === layerOf(file)?.environment || isInside(file, importer));
+  const environment = layerOf(file)?.environment;
+  const isAllowed = importers.some(
+    importer =>
+      importer === environment || (importer === 'host' && environment === 'service') || isInside(file, importer),
+  );
   return isAllowed ? undefined : 'scripts/layers.js does not allow this package here';
 }

@@ -18,6 +18,13 @@ test.each([
   expect(checkFileImport(file, target) === undefined).toBe(isAllowed);
 });
 
+test('the host loads the code of the service only on use', () => {
+  const [host, service] = ['rarezaz/main/apps/a.ts', 'src/lib/modules/credits/b.ts'];
+  expect(checkFileImport(service, host)).toBeUndefined();
+  expect(checkFileImport(host, service)).toBeDefined();
+  expect(checkFileImport(host, service, true)).toBeUndefined();
+});
+
 test.each([
   ['src/lib/platform/dsl/a.ts', 'zod/v4/core', true],
   ['src/lib/platform/dsl/a.ts', 'pdfjs-dist', false],

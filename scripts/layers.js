@@ -5,7 +5,8 @@ const under = (parent, ...names) => names.map(name => (name === '.' ? parent : `
 
 /**
  * Every source folder, by the environment in which it runs, top first. A file may import from its own folder, from
- * those below it in its environment, and from `everywhere`.
+ * those below it in its environment, and from `everywhere`. `service` may also import from `host`, which imports from it
+ * only types and with `import()`.
  */
 export const LAYERS = {
   pages: [
@@ -52,6 +53,17 @@ export const LAYERS = {
     'src/i18n/use-ui-locale.ts',
   ],
 
+  /** Runs in the Kivo service, which shares the host's code. The host loads it only on use. */
+  service: [
+    'src/lib/modules/apps/scheduled-tasks',
+    'src/lib/platform/ulvo',
+    'src/lib/platform/operations/platform/ai-text.ts',
+    'src/lib/modules/apps/sessions/naming/name-via-llm.ts',
+    'src/lib/modules/imagegen',
+    ...under('src/lib/infra/llm-proxy', '.', 'protocols', 'usage', 'tokens', 'providers'),
+    ...under('src/lib/modules', 'credits', 'email'),
+  ],
+
   host: [
     ...under('demo-service', 'start.ts', 'run-demo.ts', 'demo-service.ts', 'scripted', 'routes', 'console', '.'),
     ...under(
@@ -77,8 +89,6 @@ export const LAYERS = {
     ...under('rarezaz/shell', 'browser', 'updates', 'dbus', 'x11', 'os', '.'),
     ...under('rarezaz/bridge', '.', 'menus'),
     ...under('src/lib/infra/control-plane', 'local', 'sandbox'),
-    'src/lib/modules/apps/scheduled-tasks',
-    'src/lib/platform/ulvo',
     ...under(
       'src/lib/platform/operations',
       'invoke.ts',
@@ -96,20 +106,8 @@ export const LAYERS = {
     // The interface of the control plane, which runs operations and is called by them.
     ...under('src/lib/platform/operations', 'control-plane.ts', 'agent-invoke.ts', 'op-exec.ts', 'caller.ts'),
     'src/lib/modules/apps/sessions/naming',
-    'src/lib/modules/imagegen',
-    ...under('src/lib/infra/llm-proxy', '.', 'protocols', 'usage', 'tokens', 'providers'),
     ...under('src/lib/modules/apps', 'env-specs', '.', 'sessions', 'members', 'collections', 'logs', 'files', 'assets'),
-    ...under(
-      'src/lib/modules',
-      'credits',
-      'email',
-      'billing',
-      'analytics',
-      'auth',
-      'notifications',
-      'rarezaz',
-      'settings',
-    ),
+    ...under('src/lib/modules', 'billing', 'analytics', 'auth', 'notifications', 'rarezaz', 'settings'),
     ...under('src/lib/infra', 'geocode', 'rpc', 'storage', 'db', '.'),
     // The types of what a request context holds.
     ...under('src/lib/infra', 'db/handle.ts', 'db/schema.ts', 'db/schema', 'storage/stored-object.ts'),

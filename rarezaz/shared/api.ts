@@ -34,8 +34,19 @@ export interface HostCalls {
   /** Without a path, shows a file picker. */
   'apps.installPackage': Call<{ path?: string | undefined }, InstallResult>;
   'apps.installSpec': Call<{ spec: unknown; source?: AppSource | undefined }, InstallResult>;
+  /** "latest" installs the published package, any other version the user's own draft. */
+  'apps.installFromCloud': Call<{ appId: string; version: string }, InstallResult>;
   /** Deletes all of the app's data as well. */
   'apps.remove': Call<{ appId: string }, Done>;
+  /** Compares all installed apps with the service. */
+  'apps.reconcile': Call<undefined, readonly InstalledApp[]>;
+  'apps.openWindow': Call<{ appId: string; sessionId?: string | undefined }, Done & { readonly windowId: number }>;
+  /** Ids of the apps that have a window. */
+  'apps.running': Call<undefined, readonly string[]>;
+  'apps.createLauncher': Call<{ appId: string }, Done & { readonly path: string }>;
+  'apps.removeLauncher': Call<{ appId: string }, Done>;
+
+  'updates.check': Call<undefined, CheckedUpdates>;
 
   /** Newest first, at most 100. */
   'sessions.list': Call<{ appId: string }, readonly SessionSummary[]>;
@@ -61,12 +72,7 @@ export interface HostCalls {
   'cloud.apps.list': Call<undefined, readonly ListedCloudApp[]>;
   'cloud.tierAccess': Call<undefined, TierAccess>;
   'cloud.apps.create': Call<NewCloudApp, { readonly appId: string }>;
-
-  /** "latest" installs the published package, any other version the user's own draft. */
-  'apps.installFromCloud': Call<{ appId: string; version: string }, InstallResult>;
-  /** Compares all installed apps with the service. */
-  'apps.reconcile': Call<undefined, readonly InstalledApp[]>;
-  'updates.check': Call<undefined, CheckedUpdates>;
+  'cloud.request': Call<CloudProxyRequest, CloudProxyResponse>;
 
   'builder.open': Call<{ appId: string; sessionId?: string | undefined }, OpenedBuilder>;
   'builder.previewSpec': Call<{ appId: string; spec: unknown }, PreviewSpecResult>;
@@ -78,18 +84,11 @@ export interface HostCalls {
   'builder.sessions.list': Call<{ appId: string }, readonly BuilderSession[]>;
   'builder.sessions.create': Call<{ appId: string }, BuilderSession>;
 
-  'apps.openWindow': Call<{ appId: string; sessionId?: string | undefined }, Done & { readonly windowId: number }>;
-  /** Ids of the apps that have a window. */
-  'apps.running': Call<undefined, readonly string[]>;
-
   'rarezaz.apply': Call<{ appId: string; model: RarezazIntegrationModel }, Done>;
   /** Grants the app read access to files that the user dropped on it. */
   'rarezaz.grantPaths': Call<{ appId: string; paths: readonly string[] }, Done>;
   /** Replies with the index of the chosen entry, or null if the menu was dismissed. */
   'rarezaz.popupMenu': Call<{ items: readonly PopupMenuEntry[] }, { readonly index: number | null }>;
-
-  'apps.createLauncher': Call<{ appId: string }, Done & { readonly path: string }>;
-  'apps.removeLauncher': Call<{ appId: string }, Done>;
 
   /** Only http(s) and mailto URLs. */
   'shell.openExternal': Call<{ url: string }, Done>;
@@ -98,9 +97,6 @@ export interface HostCalls {
   /** Replies once the check has settled. */
   'updater.check': Call<undefined, UpdateState>;
   'updater.install': Call<undefined, Done>;
-
-  'cloud.request': Call<CloudProxyRequest, CloudProxyResponse>;
-
   'updater.openWindow': Call<undefined, Done>;
   /** Asks the user for confirmation, unless `confirmed` is set. */
   'updater.moveToApplications': Call<{ confirmed?: boolean | undefined } | undefined, { readonly ok: boolean }>;

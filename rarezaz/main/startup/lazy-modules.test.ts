@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { LAYERS } from '../../../scripts/layers.js';
 
 test('starting the host loads none of the code that only the service runs', async () => {
   const script = `
@@ -9,7 +10,6 @@ test('starting the host loads none of the code that only the service runs', asyn
     await import(${JSON.stringify(new URL('start-host.ts', import.meta.url).href)});`;
   const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', script]);
   expect(stdout).toContain('/operations/platform/ai.ts');
-  const serviceOnly =
-    /\/lib\/(infra\/llm-proxy|platform\/ulvo|modules\/(credits|imagegen|email|apps\/scheduled-tasks))\//;
-  expect(stdout.split('\n').filter(url => serviceOnly.test(url))).toEqual([]);
+  const isOfService = (url: string) => LAYERS.service.some(path => url.includes(`/${path}`));
+  expect(stdout.split('\n').filter(isOfService)).toEqual([]);
 });

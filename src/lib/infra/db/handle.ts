@@ -14,7 +14,7 @@ export type Batch = (statements: readonly Statement[]) => Promise<unknown[]>;
 
 type Builder = BaseSQLiteDatabase<'sync' | 'async', unknown, typeof schema>;
 
-/** Always await the results: the local database is synchronous, a cloud database is not. */
+/** Always await the results: the local database answers most calls at once, a cloud database none. */
 export interface Db
   extends Pick<
     Builder,
