@@ -28,7 +28,7 @@ const run = (call: Call, name: string, params: object = {}, more: object = {}) =
   call('runtime.runOperation', { appId: 'heavy', operation: name, params, ...more });
 /** The page of an app sends long parameters as bytes. */
 const insert = (call: Call, collection: string, rows: unknown) =>
-  run(call, 'platform.db.insert', { collection }, { longParams: { json: { rows } } });
+  run(call, 'platform.db.insert', { collection }, { longParams: { utf8: { rows } } });
 const install = (call: Call, parts?: object, meta?: object) => call('apps.installSpec', { spec: spec(parts, meta) });
 
 function installLarge(call: Call, id: string): Promise<unknown> {
@@ -37,8 +37,7 @@ function installLarge(call: Call, id: string): Promise<unknown> {
 }
 
 async function parse(call: Call, name: string, text: string): Promise<void> {
-  const bytes = new TextEncoder().encode(text);
-  const file = await call('runtime.uploadFile', { appId: 'heavy', name, mimeType: null, bytes });
+  const file = await call('runtime.uploadFile', { appId: 'heavy', name, mimeType: null, bytes: { utf8: text } });
   await run(call, 'platform.file.parseExcel', { fileId: fieldAt(file, 'id') });
 }
 
@@ -105,13 +104,9 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     const session = await call('sessions.create', { appId: 'heavy' });
     // The page sends a long state as bytes.
     const state = repeat({ text: 'x'.repeat(1000) }, 60_000);
-    await call('runtime.saveSessionState', { sessionId: fieldAt(session, 'id'), state: { json: state } });
+    await call('runtime.saveSessionState', { sessionId: fieldAt(session, 'id'), state: { utf8: state } });
   },
-  'is installed with 15 MB': call => installLarge(call, 'large0'),
-  'is listed with nine others of 15 MB': async call => {
-    for (const id of names(9)) await installLarge(call, id);
-    await call('apps.list');
-  },
+  'is installed with 15 MB': call => installLarge(call, 'large'),
 };
 
 /** A group of nine blurred groups, and so on: half a million in one kilobyte. */
@@ -138,17 +133,19 @@ async function drawTrayIcon(): Promise<number> {
 }
 
 /** Runs in the launchpad. An error is an answer, too. */
-async function invoke({ channel, request }: { channel: string; request: unknown }): Promise<unknown> {
+async function invoke({ channel, json }: { channel: string; json: string }): Promise<unknown> {
   const build = (value: unknown): unknown => {
-    if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return value;
+    if (typeof value !== 'object' || value === null) return value;
     if (Array.isArray(value)) return value.map(build);
-    const { repeat, times, json } = value as { repeat?: unknown; times: number; json?: unknown };
-    if (json !== undefined) return new TextEncoder().encode(JSON.stringify(build(json)));
+    const { repeat, times, utf8 } = value as { repeat?: unknown; times: number; utf8?: unknown };
+    if (utf8 !== undefined)
+      return new TextEncoder().encode(typeof utf8 === 'string' ? utf8 : JSON.stringify(build(utf8)));
     if (typeof repeat === 'string') return repeat.repeat(times);
     if (repeat !== undefined) return Array(times).fill(repeat);
     return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, build(field)]));
   };
-  const reply = await window.kivoRarezaz?.invoke(channel as 'apps.list', build(request) as undefined).catch(String);
+  const request = build(JSON.parse(json)) as undefined;
+  const reply = await window.kivoRarezaz?.invoke(channel as 'apps.list', request).catch(String);
   return { id: (reply as { id?: string } | undefined)?.id };
 }
 
@@ -182,12 +179,17 @@ const bench: Bench = async () => {
     await host.start();
     const other = await host.openApp(spec({}, { id: 'other', name: 'Other' }));
     const launchpad = await host.window(/^\/$/);
-    const call: Call = (channel, request) => launchpad.evaluate(invoke, { channel, request });
+    // Playwright takes long for large objects, and keeps the browser busy.
+    const call: Call = (channel, request = {}) =>
+      launchpad.evaluate(invoke, { channel, json: JSON.stringify(request) });
     await install(call);
-    for (const [name, work] of Object.entries(CASES)) {
-      const measured = await longestWait(other, () => work(call));
-      figures.push({ name: `longest wait of another app while one ${name}`, measured, limit: MAX_WAIT_MS, unit: 'ms' });
-    }
+    const measure = async (name: string, work: () => Promise<unknown>) => {
+      const measured = await longestWait(other, work);
+      figures.push({ name: `longest wait of another app while ${name}`, measured, limit: MAX_WAIT_MS, unit: 'ms' });
+    };
+    for (const [name, work] of Object.entries(CASES)) await measure(`one ${name}`, () => work(call));
+    for (const id of names(10)) await installLarge(call, id);
+    await measure('ten apps of 15 MB are listed', () => call('apps.list'));
   } finally {
     await host.remove();
   }

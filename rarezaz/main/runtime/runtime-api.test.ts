@@ -230,7 +230,7 @@ test('saving replaces the whole state and requires an existing session', async (
   await api.saveSessionState(sessionId, { a: 1 });
   await api.saveSessionState(sessionId, { b: 2 });
   expect(await getSessionState(owner, sessionId)).toEqual({ b: 2 });
-  const long = { text: 'ü'.repeat(1_000_000) };
+  const long = { text: 'ü'.repeat(5_000_000) };
   const saved = [new TextEncoder().encode(JSON.stringify({ b: 3 })), { b: 4 }, Buffer.from(JSON.stringify(long))];
   await Promise.all(saved.map(state => api.saveSessionState(sessionId, state)));
   expect(await getSessionState(owner, sessionId)).toEqual(long);

@@ -14,7 +14,7 @@ import { listSessionLogs } from '#modules/apps/logs/session-logs.ts';
 import { buildContextText } from '#modules/apps/sessions/naming/session-naming.ts';
 import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import { sessionAcceptsAutoName } from '#modules/apps/sessions/session-names.ts';
-import { type NewSessionState, updateSessionState } from '#modules/apps/sessions/session-state.ts';
+import { type NewSessionState, updateSessionState, writeSessionState } from '#modules/apps/sessions/session-state.ts';
 import { loadSessionForViewer, type SessionRecord } from '#modules/apps/sessions/session-store.ts';
 import { assertStorageCapAllows, StorageCapError } from '#modules/billing/storage-cap.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
@@ -44,6 +44,8 @@ export interface AgentToolCallRequest {
 
 type Params = Readonly<Record<string, unknown>>;
 
+/** Writing this much takes less time than starting a process. */
+const MAX_STATE_BYTES = 8_000_000;
 const MAX_LOGS = 200;
 const MAX_OUTCOMES = 30;
 
@@ -117,9 +119,12 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
   async saveSessionState(sessionId: string, state: NewSessionState): Promise<void> {
     const { ownerId, appId } = await this.#loadSession(sessionId);
     try {
-      await updateSessionState(ownerId, sessionId, state, (...write) =>
-        runAppTask({ appId, collectionIds: [] }, 'writeSessionState', ...write),
-      );
+      const isVeryLong = state instanceof Uint8Array && state.length > MAX_STATE_BYTES;
+      const write = (...args: Parameters<typeof writeSessionState>) =>
+        isVeryLong
+          ? runAppTask({ appId, collectionIds: [] }, 'writeSessionState', ...args)
+          : writeSessionState(...args);
+      await updateSessionState(ownerId, sessionId, state, write);
     } catch (error) {
       throw toRouteError(asDatabaseError(error) ?? error);
     }

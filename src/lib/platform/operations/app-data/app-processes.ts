@@ -133,6 +133,8 @@ class AppProcess {
     clearTimeout(this.#idleTimer);
     this.#child.ref();
     this.#child.channel?.ref();
+    // The process may end before the caller gets the promise.
+    result.promise.catch(() => {});
     const bytes = args.find(arg => arg instanceof Uint8Array);
     for (let start = 0; bytes && start < bytes.length; start += PART_BYTES) {
       await this.#send({ id, part: bytes.subarray(start, start + PART_BYTES) });

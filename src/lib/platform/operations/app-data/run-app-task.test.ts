@@ -6,9 +6,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
 import { collectionTable } from '#modules/apps/collections/store.ts';
+import { getSessionState } from '#modules/apps/sessions/session-state.ts';
+import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { invokeUnlogged } from '../invoke.ts';
 import { AppProcesses, getAppProcesses, installAppProcesses } from './app-processes.ts';
+import { runAppTask } from './run-app-task.ts';
 
 let folder: string;
 let data: ReturnType<typeof openPlatformData>;
@@ -112,6 +115,16 @@ test('when the host quits, reads end and the last writes are still done', async 
   await expect(reads[0]).rejects.toMatchObject({ code: 'closing' });
   const rows = [{ text: 'x'.repeat(2_000_000) }];
   expect(await call('insert', { collection: 'other', rows })).toMatchObject({ inserted: 1 });
+});
+
+test('a session that is being saved when the host quits is saved', async () => {
+  const { id } = await createSession('ada', 'app');
+  const state = { text: 'x'.repeat(2_000_000) };
+  const bytes = new TextEncoder().encode(JSON.stringify(state));
+  const save = runAppTask({ appId: 'app', collectionIds: [] }, 'writeSessionState', 'ada', id, bytes);
+  getAppProcesses()?.close();
+  await save;
+  expect(await getSessionState('ada', id)).toEqual(state);
 });
 
 test('a long write ends with its host, and the next one can write at once', async () => {

@@ -123,12 +123,15 @@ export async function runAppTask<Name extends keyof Tasks>(
   ...args: Parameters<Tasks[Name]>
 ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
   const processes = localProcesses();
-  // While the host quits, the last writes of the pages still count.
-  const mustRunHere = !processes || (processes.isClosed && task === 'writeSessionState');
-  if (mustRunHere || !(isLongerThan(MAX_BYTES_AT_ONCE, args) || (await isLargeScope(scope)))) {
-    return Reflect.apply(TASKS[task], undefined, args);
+  const runHere = () => Reflect.apply(TASKS[task], undefined, args);
+  if (!processes || !(isLongerThan(MAX_BYTES_AT_ONCE, args) || (await isLargeScope(scope)))) return runHere();
+  try {
+    return (await processes.run(scope.appId, task, args)).parse() as Awaited<ReturnType<Tasks[Name]>>;
+  } catch (error) {
+    // While the host quits, the last writes of the pages still count.
+    if (processes.isClosed && task === 'writeSessionState') return runHere();
+    throw error;
   }
-  return (await processes.run(scope.appId, task, args)).parse() as Awaited<ReturnType<Tasks[Name]>>;
 }
 
 async function isLargeScope({ appId, collectionIds, newCollections = 0 }: TaskScope): Promise<boolean> {
