@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 
 interface SmallTabsProps<Tab extends string> {
@@ -11,9 +10,8 @@ interface SmallTabsProps<Tab extends string> {
 
 /** Compact tabs for a panel header. */
 export function SmallTabs<Tab extends string>({ tabs, chosen, onChoose }: SmallTabsProps<Tab>): ReactNode {
-  const unbound = useUnboundKeys();
   return (
-    <div role="tablist" onKeyDown={unbound(moveChoice)} className="flex gap-0.5">
+    <div role="tablist" onKeyDown={moveChoice} className="flex gap-0.5">
       {(Object.keys(tabs) as Tab[]).map(tab => (
         <button
           key={tab}

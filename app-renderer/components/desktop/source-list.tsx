@@ -2,12 +2,12 @@ import { type ReactNode, useMemo } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBinding } from '#app-renderer/context/use-binding.ts';
-import { useUnboundRovingFocus } from '#app-renderer/context/use-unbound-keys.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { listItems } from '#app-renderer/values/list-items.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { NoDataText } from '#app-renderer/widgets/no-data-text.tsx';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { rowOfItem, rowOfRecord, type SourceListItem, type SourceRow } from './source-rows.ts';
 
@@ -15,7 +15,7 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
   const { node, evalCtx, dispatch, interpolate } = props;
   const t = useTranslations('runtime');
   const binding = useBinding(props);
-  const roving = useUnboundRovingFocus<HTMLDivElement>('[aria-selected=true]');
+  const roving = useRovingFocus<HTMLDivElement>('[aria-selected=true]');
   const source = node.items?.length ? undefined : readList(node.source, evalCtx);
   const sourceRows = useMemo(
     () => source && withRows(source, node.valueField, record => rowOfRecord(record, node)),

@@ -1,6 +1,5 @@
 import { type ComponentProps, type PointerEvent, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 
 /** Called when a drag starts. Returns the function that turns the distance moved, in pixels, into the new value. */
 type BeginResize<Value> = () => (distance: number) => Value;
@@ -22,7 +21,6 @@ const KEY_DIRECTIONS: Readonly<Record<'x' | 'y', Readonly<Record<string, number>
 export function useResize<Value>(stored: Value, commit: (value: Value) => void): Resize<Value> {
   const t = useTranslations('runtime.windowShell');
   const [dragged, setDragged] = useState<Value>();
-  const unbound = useUnboundKeys();
   const drag = useRef<{ valueAt: (event: PointerEvent) => Value; last: Value }>(undefined);
 
   const finish = (value: Value) => {
@@ -55,12 +53,12 @@ export function useResize<Value>(stored: Value, commit: (value: Value) => void):
       onPointerUp: event => drag.current && finish(drag.current.valueAt(event)),
       // `pointercancel` carries no coordinates.
       onPointerCancel: () => drag.current && finish(drag.current.last),
-      onKeyDown: unbound(event => {
+      onKeyDown(event) {
         const direction = KEY_DIRECTIONS[axis][event.key];
         if (!direction) return;
         event.preventDefault();
         commit(begin()(direction * KEY_STEP_PX));
-      }),
+      },
     }),
   };
 }

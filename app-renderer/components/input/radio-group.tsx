@@ -1,6 +1,5 @@
 import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { type Option, useOptions } from '#app-renderer/values/options.ts';
 import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 import { CHECKBOX_CLASS, fallbackName, InlineField, LABEL_CLASS } from './field.tsx';
@@ -10,13 +9,12 @@ export function RadioGroupComponent(props: ComponentRendererProps<'RadioGroup'>)
   const { node, evalCtx, interpolate } = props;
   const [chosen, choose] = useInput(props, INPUT_VALUES.RadioGroup);
   const options = useOptions(node, evalCtx);
-  const unbound = useUnboundKeys();
   const Choices = node.variant === 'chips' ? Chips : Radios;
   return (
     <div
       role="radiogroup"
       aria-label={fallbackName(props) ?? interpolate(node.label)}
-      onKeyDown={unbound(moveChoice)}
+      onKeyDown={moveChoice}
       className="kivo-field flex flex-col gap-1.5"
     >
       {node.label && (

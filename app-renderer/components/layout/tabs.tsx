@@ -1,6 +1,5 @@
 import { type ReactNode, useId, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 import { moveChoice } from '#platform/ui-kit/move-choice.ts';
 
@@ -10,13 +9,12 @@ export function TabsComponent({ node, renderChild }: ComponentRendererProps<'Tab
   const { tabs } = node;
   const [selected, select] = useState(0);
   const id = useId();
-  const unbound = useUnboundKeys();
   const open = tabs[selected];
   if (!open) return null;
   return (
     <div>
       <div className="kivo-tabs mb-4 border-border border-b">
-        <div role="tablist" onKeyDown={unbound(moveChoice)} className="-mb-px flex gap-2 overflow-x-auto">
+        <div role="tablist" onKeyDown={moveChoice} className="-mb-px flex gap-2 overflow-x-auto">
           {tabs.map(({ label }, index) => {
             const active = index === selected;
             const stateClass = active

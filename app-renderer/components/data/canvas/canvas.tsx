@@ -1,7 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { clamp } from '#base/clamp.ts';
 import { renderCanvasShape } from './shapes.tsx';
@@ -27,7 +26,6 @@ export function CanvasComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   const t = useTranslations('runtime.canvas');
   // Set only when the canvas was reached by keyboard: after a mouse click, a game's keys must not also click.
   const [cursor, setCursor] = useState<Cell>();
-  const unbound = useUnboundKeys();
 
   const clampCell = (col: number, row: number): Cell => ({
     col: clamp(Math.floor(col), 0, cols - 1),
@@ -53,13 +51,13 @@ export function CanvasComponent({ node, evalCtx, dispatch }: ComponentRendererPr
     },
     onFocus: event => event.currentTarget.matches(':focus-visible') && setCursor(clampCell(cols / 2, rows / 2)),
     onBlur: () => setCursor(undefined),
-    onKeyDown: unbound(event => {
+    onKeyDown(event) {
       const step = ARROW_STEPS[event.key];
       if (!cursor || !(step || event.key === 'Enter' || event.key === ' ')) return;
       event.preventDefault();
       if (step) setCursor(clampCell(cursor.col + step.col, cursor.row + step.row));
       else clickAt((cursor.col + 0.5) / cols, (cursor.row + 0.5) / rows);
-    }),
+    },
   };
 
   return (

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useUnboundRovingFocus } from '#app-renderer/context/use-unbound-keys.ts';
 import { readList } from '#app-renderer/values/data-source.ts';
 import { NoData } from '#app-renderer/widgets/no-data.tsx';
 import { isPlainRecord, ownField } from '#base/records.ts';
 import { toDisplayText, toNumber } from '#platform/dsl/expression/values.ts';
+import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { interpolateHexColor } from './color-scale.ts';
 
 type MatrixNode = ComponentRendererProps<'Matrix'>['node'];
@@ -13,7 +13,7 @@ const GAPS = { none: 0, sm: 2, md: 6 };
 
 export function MatrixComponent({ node, evalCtx, dispatch }: ComponentRendererProps<'Matrix'>): ReactNode {
   const { gap = 'sm', square, showValues, onCellClick } = node;
-  const roving = useUnboundRovingFocus<HTMLDivElement>();
+  const roving = useRovingFocus<HTMLDivElement>();
   const rows = readList(node.source, evalCtx).map((row): unknown[] => (Array.isArray(row) ? row : [row]));
   const columnCount = rows.reduce((longest, row) => Math.max(longest, row.length), 0);
   if (columnCount === 0) return <NoData source={node.source} evalCtx={evalCtx} className="p-6" />;

@@ -2,13 +2,13 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { useUnboundRovingFocus } from '#app-renderer/context/use-unbound-keys.ts';
 import { BatchedItems } from '#app-renderer/widgets/batched-items.tsx';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
 import { useRowFocus } from '#app-renderer/widgets/use-row-focus.ts';
 import { ownField } from '#base/records.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
+import { useRovingFocus } from '#platform/ui-kit/hooks/use-roving-focus.ts';
 import { TableHead } from './table-head.tsx';
 import { type RowHandlers, TableRow } from './table-row.tsx';
 import { type RowItem, type RowModel, useRowModel } from './use-row-model.ts';
@@ -24,7 +24,7 @@ export function DataTable(props: DataTableProps): ReactNode {
   const model = useRowModel(node, rows);
   const selection = useSelection(props);
   const [activeRowId, setActiveRowId] = useState<string>();
-  const roving = useUnboundRovingFocus<HTMLTableSectionElement>();
+  const roving = useRovingFocus<HTMLTableSectionElement>();
   const hasIds = model.pageRows.some(({ key, sourceIndex }) => key !== sourceIndex);
   useRowFocus(roving.ref, rows.length, hasIds);
 

@@ -1,6 +1,5 @@
 import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
 import { ACTIONS_CELL, cellPadding, FIXED_CELL, hasFixedColumns, SELECT_BOX, SELECT_CELL } from './cell-classes.ts';
 import type { RowModel, TableHeader, TableNode } from './use-row-model.ts';
@@ -108,7 +107,6 @@ const RESIZE_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -16, ArrowRi
 function ResizeGrip({ header }: HeaderProps): ReactNode {
   const { column, table } = header.getContext();
   const startDrag = header.getResizeHandler();
-  const unbound = useUnboundKeys();
   const resizeByKey = (event: KeyboardEvent) => {
     const step = RESIZE_STEPS[event.key];
     if (!step) return;
@@ -126,7 +124,7 @@ function ResizeGrip({ header }: HeaderProps): ReactNode {
       onMouseDown={startDrag}
       onTouchStart={startDrag}
       onClick={event => event.stopPropagation()}
-      onKeyDown={unbound(resizeByKey)}
+      onKeyDown={resizeByKey}
       className={`absolute top-0 right-0 h-full w-1.5 cursor-col-resize touch-none border-0 -outline-offset-2 ${column.getIsResizing() ? 'bg-primary/60' : 'hover:bg-primary/40'}`}
     />
   );

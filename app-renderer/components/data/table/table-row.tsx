@@ -1,6 +1,5 @@
 import { type KeyboardEvent, memo, type ReactNode, type RefObject } from 'react';
 import { useTranslations } from 'use-intl';
-import { useUnboundKeys } from '#app-renderer/context/use-unbound-keys.ts';
 import { useRarezazTarget } from '#app-renderer/host/rarezaz-target.ts';
 import { fieldText } from '#app-renderer/values/format-field-value.ts';
 import { CELL_TEXT } from '#app-renderer/widgets/cell-text.ts';
@@ -45,7 +44,6 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
   const { rowTone, onRowClick, rowActions = [] } = node;
   const t = useTranslations('runtime.table');
   const isDesktopApp = useRarezazTarget() !== null;
-  const unbound = useUnboundKeys();
   const tint = rowTone && TINTS[ownField(rowTone.map, toDisplayText(ownField(row, rowTone.field))) ?? 'default'];
   const background = selected ? 'bg-primary/10 hover:bg-primary/15' : (tint ?? 'hover:bg-muted/20');
   const fixed = hasFixedColumns(node);
@@ -65,12 +63,7 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
       data-active={(isDesktopApp && active) || undefined}
       data-toned={(isDesktopApp && tint !== undefined) || undefined}
       // The content would name the row after its controls too.
-      {...(onRowClick && {
-        'aria-label': texts.join(', '),
-        tabIndex: -1,
-        onClick: click,
-        onKeyDown: unbound(clickByKey),
-      })}
+      {...(onRowClick && { 'aria-label': texts.join(', '), tabIndex: -1, onClick: click, onKeyDown: clickByKey })}
       className={`group/row border-border border-t -outline-offset-2 ${background} ${onRowClick ? 'cursor-pointer' : ''}`}
     >
       {selected !== undefined && (

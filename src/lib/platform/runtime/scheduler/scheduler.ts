@@ -21,6 +21,7 @@ export interface KeyRegistration {
   allowRepeat: boolean;
   /** Ignore keys that are typed into a field. */
   ignoreEditable: boolean;
+  /** Also keeps the key from the focused control, unless that is a field. */
   preventDefault: boolean;
 }
 
@@ -29,8 +30,6 @@ export interface Scheduler {
   registerTick(tick: TickRegistration): () => void;
   /** Only the latest binding of a combination gets the event, even if it ignores it. */
   registerKey(binding: KeyRegistration): () => void;
-  /** Whether a binding takes the key from the focused control, which then must not act on it. */
-  takesKey(event: KeyboardEvent): boolean;
   pauseTicks(): void;
   resumeTicks(): void;
   dispose(): void;
@@ -41,7 +40,6 @@ const noop = () => {};
 export const INERT_SCHEDULER: Scheduler = {
   registerTick: () => noop,
   registerKey: () => noop,
-  takesKey: () => false,
   pauseTicks: noop,
   resumeTicks: noop,
   dispose: noop,
@@ -56,7 +54,7 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
   const ticks = new Map<string, { readonly tick: TickRegistration; stop: () => void }>();
   const bindings = { keydown: new Map<string, KeyRegistration[]>(), keyup: new Map<string, KeyRegistration[]>() };
   let paused = false;
-  let listening = false;
+  let listening: AbortController | undefined;
 
   function pauseTicks(): void {
     paused = true;
@@ -71,30 +69,41 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
 
   const followVisibility = () => (document.hidden ? pauseTicks() : resumeTicks());
 
-  function bindingOf(event: KeyboardEvent): KeyRegistration | undefined {
-    const binding = bindings[event.type as KeyRegistration['event']].get(keyComboFromEvent(event))?.at(-1);
-    const isIgnored = isAboveApp(event.target) || (binding?.ignoreEditable && isEditableTarget(event.target));
-    return isIgnored ? undefined : binding;
-  }
-
   function deliverKey(event: KeyboardEvent): void {
-    const binding = bindingOf(event);
-    if (!binding) return;
+    const binding = bindings[event.type as KeyRegistration['event']].get(keyComboFromEvent(event))?.at(-1);
+    if (!binding || isAboveApp(event.target)) return;
+    if (binding.ignoreEditable && isEditableTarget(event.target)) return;
     // Also on key repeat: the focused button would otherwise be pressed when a held Space is released.
-    if (binding.preventDefault) event.preventDefault();
+    if (binding.preventDefault) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
     if (event.type === 'keydown' && event.repeat && !binding.allowRepeat) return;
     guarded(`key binding '${binding.id}'`, () => binding.fire(event));
+  }
+
+  /** In the capture phase: a control has the focus since the last click, but the arrow keys may steer a game. */
+  function deliverBeforeControl(event: KeyboardEvent): void {
+    if (!isEditableTarget(event.target)) deliverKey(event);
+  }
+
+  /** A field comes first: Escape closes the list of a Combobox before the modal around it. */
+  function deliverAfterField(event: KeyboardEvent): void {
+    if (isEditableTarget(event.target)) deliverKey(event);
   }
 
   /** Deferred until the first registration, so that a scheduler from a discarded render leaks no listeners. */
   function listen(): void {
     if (listening) return;
-    listening = true;
-    document.addEventListener('visibilitychange', followVisibility);
+    listening = new AbortController();
+    const { signal } = listening;
+    document.addEventListener('visibilitychange', followVisibility, { signal });
     if (document.hidden) pauseTicks();
     if (mode !== 'app') return;
-    window.addEventListener('keydown', deliverKey);
-    window.addEventListener('keyup', deliverKey);
+    for (const type of ['keydown', 'keyup'] as const) {
+      window.addEventListener(type, deliverBeforeControl, { signal, capture: true });
+      window.addEventListener(type, deliverAfterField, { signal });
+    }
   }
 
   return {
@@ -124,19 +133,14 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
       };
     },
 
-    takesKey: event => bindingOf(event)?.preventDefault ?? false,
-
     dispose() {
       pauseTicks();
       paused = false;
       ticks.clear();
       bindings.keydown.clear();
       bindings.keyup.clear();
-      if (!listening) return;
-      listening = false;
-      document.removeEventListener('visibilitychange', followVisibility);
-      window.removeEventListener('keydown', deliverKey);
-      window.removeEventListener('keyup', deliverKey);
+      listening?.abort();
+      listening = undefined;
     },
   };
 }

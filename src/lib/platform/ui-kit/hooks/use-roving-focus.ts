@@ -1,7 +1,7 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
 import { controlAt, controlsIn, moveByKey } from '../move-by-key.ts';
 
-export interface RovingFocusProps<List extends HTMLElement> {
+interface RovingFocusProps<List extends HTMLElement> {
   readonly ref: RefObject<List | null>;
   onKeyDown(event: KeyboardEvent<List>): void;
   onFocus(event: FocusEvent<List>): void;
