@@ -1,5 +1,4 @@
 import { encodeUrlText } from '#base/url-text.ts';
-import { PLATFORM_OPERATION_FACTS } from '#platform/dsl/platform-operations.ts';
 import {
   type AgentStreamItem,
   type AiStreamFrame,
@@ -14,12 +13,8 @@ import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import { openHostStream } from './stream.ts';
 
-/** All windows hear on it which app's rows one of them may have written. */
+/** Tells all windows whose data has changed, by the app's id. */
 const writes = new BroadcastChannel('writes');
-
-const READING_OPERATIONS = new Set<string>(
-  PLATFORM_OPERATION_FACTS.flatMap(({ name, effect }) => (effect === 'read' ? name : [])),
-);
 
 /** Of JSON. Parsing more would take the host so long that other apps notice. */
 const MAX_PARSED_LENGTH = 1_000_000;
@@ -40,9 +35,9 @@ function withLongParams(request: RunOperationRequest): RunOperationCall {
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
     const { resultJson, ...reply } = await invokeHost('runtime.runOperation', withLongParams(request));
-    if (!READING_OPERATIONS.has(request.operation)) writes.postMessage(request.appId);
     return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
   },
+  announceWrite: appId => writes.postMessage(appId),
   onForeignWrite(appId, listener) {
     const onMessage = ({ data }: MessageEvent) => data === appId && listener();
     writes.addEventListener('message', onMessage);

@@ -16,7 +16,6 @@ export function createStaticQueryManager(rows?: CollectionRows): QueryManager {
     buildQueryAccessors: () => queries,
     ensureCollection() {},
     invalidateAll() {},
-    invalidateRows() {},
     refreshQueries() {},
     async reloadFailed() {},
     async prewarmQueries() {},

@@ -13,7 +13,7 @@ import type { StepDeps } from './action-deps.ts';
 
 /** The "operation.call" step. A failure is reported according to `onError` and ends the chain. */
 export async function runOperationCall(action: OperationCall, deps: StepDeps): Promise<boolean> {
-  const { store, local, sessionId } = deps;
+  const { store, local, appId, sessionId, transport } = deps;
   const { operation, writeTo, streamTo } = action;
   const { startActivity, endActivity, markSandboxWarm } = store.getState();
   const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
@@ -33,6 +33,7 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     const text = fieldAt(result, 'text');
     if (streamTo && typeof text === 'string') applyWriteTarget(store, local, streamTo, text);
     deps.qm.invalidateAll();
+    transport?.announceWrite?.(appId);
     return true;
   } finally {
     endActivity(id);

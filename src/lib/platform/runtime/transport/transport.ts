@@ -4,7 +4,9 @@
 export interface RuntimeTransport {
   /** Rejects with a `TransportError`, or with an error without `status` if there was no response. */
   runOperation(request: RunOperationRequest): Promise<RunOperationReply>;
-  /** Calls the listener when another window may have written the app's rows. Returns a function that unsubscribes. */
+  /** Tells the app's other windows that an action may have changed its data. */
+  announceWrite?(appId: string): void;
+  /** Calls the listener when another window announces a write. Returns a function that unsubscribes. */
   onForeignWrite?(appId: string, listener: () => void): () => void;
   /** Ends when the reply is complete. */
   streamAi(request: AiStreamRequest): AsyncIterable<AiStreamFrame>;
