@@ -18,8 +18,8 @@ interface BodyReader {
 const MAX_JSON_BUFFER = 4 * 1024 * 1024;
 
 /**
- * Passes `body` on unchanged. `onComplete` runs once the client has read the message to its end, even if it leaves
- * before the body ends, which happens when `onComplete` has settled. It never runs for an unfinished message.
+ * Passes `body` on unchanged. `onComplete` runs once the client has read the message or the body to its end, and never
+ * if it leaves earlier. The body ends when `onComplete` has settled.
  */
 export function captureUsageStream(
   body: ReadableStream<Uint8Array>,
