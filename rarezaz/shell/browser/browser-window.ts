@@ -173,7 +173,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#resolveSession(session);
   }
 
-  /** Gives a window that was opened ahead its purpose. Its page learns of it with `showRoute`. */
+  /** Sets the options of a window that was opened ahead. `showRoute` then updates its page. */
   reuse(options: WindowOptions): void {
     this.options = options;
     this.title = options.title;

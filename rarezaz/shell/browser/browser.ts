@@ -38,6 +38,7 @@ const MAX_STDERR_LENGTH = 1000;
 const STDERR_TIMEOUT_MS = 1000;
 /** A hung page delays shutdown by at most this. */
 const CLOSE_TIMEOUT_MS = 5000;
+
 /** A running Chromium. Opens the host's windows, intercepts their requests, and closes any other page. */
 export class Browser implements OpenerBrowser {
   readonly windows: BrowserWindow[] = [];

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import os from 'node:os';
 import { errorMessage } from '#base/error-message.ts';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { Bounds, WindowOptions } from '../desktop-shell.ts';
 import type { WindowOwner } from '../x11/connection.ts';
@@ -10,7 +11,7 @@ import { BrowserWindow, type WindowHost } from './browser-window.ts';
 import { type BrowserProgram, OPENING_TITLE, OPENING_URL, openAppWindow, WINDOW_INSTANCE } from './launch.ts';
 import { type Placement, placeWindow } from './placement.ts';
 
-/** What opening windows takes of the browser. */
+/** What the opener needs from the browser. */
 export interface OpenerBrowser extends WindowHost {
   readonly program: BrowserProgram;
   /** The origin of the host's pages. */
@@ -42,7 +43,7 @@ interface SpareWindow {
 export class WindowOpener {
   readonly #browser: OpenerBrowser;
   /** Windows open one at a time, so any other page that appears meanwhile is known to be unwanted. */
-  #queue: Promise<void> = Promise.resolve();
+  readonly #queue = new TaskQueue();
   #opening: { readonly url: string; readonly window: BrowserWindow; readonly done: () => void } | undefined;
   #spare: SpareWindow | undefined;
   #isClosed = false;
@@ -65,9 +66,7 @@ export class WindowOpener {
 
   /** Runs something that opens or closes another page, while no window is being opened. */
   run<Result>(task: () => Promise<Result>): Promise<Result> {
-    const result = this.#queue.then(task);
-    this.#queue = result.then(() => {}).catch(() => {});
-    return result;
+    return this.#queue.run(task);
   }
 
   /** Returns at once; the browser opens the window later. */
@@ -96,7 +95,7 @@ export class WindowOpener {
     this.#opening?.done();
   }
 
-  /** Whether it was the window that was opened ahead, which then is no more. */
+  /** Closes the window if it is the one that was opened ahead, and returns whether it was. */
   dropSpare(window: BrowserWindow, reason: string): boolean {
     if (window !== this.#spare?.window) return false;
     this.#spare = undefined;
