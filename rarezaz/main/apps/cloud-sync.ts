@@ -29,23 +29,17 @@ export async function syncAssetsFromCloud(
   return written;
 }
 
-/**
- * Copies every collection that the service has for the app and returns the number of rows written. Rows that name the
- * user's account name the device's user here, so that the user finds their own.
- */
+/** Copies every collection that the service has for the app and returns the number of rows written. */
 export async function syncCollectionsFromCloud(
   { apps: { tenantId }, cloud }: SyncServices,
   appId: string,
 ): Promise<number> {
   const [data, account] = await Promise.all([cloud.appData(appId), cloud.me()]);
-  const localData: typeof data = JSON.parse(JSON.stringify(data), (_, value) =>
-    value === account?.id ? tenantId : value,
-  );
   const scope = { appId, collectionIds: await collectionIdsOf(appId) };
   let written = 0;
-  for (const [name, rows] of Object.entries(localData)) {
+  for (const [name, rows] of Object.entries(data)) {
     const copies = rows.filter(isPlainRecord);
-    written += await runAppTask(scope, 'replaceCopiedRows', { tenantId, appId }, name, copies);
+    written += await runAppTask(scope, 'replaceCopiedRows', { tenantId, appId }, name, copies, account?.id);
   }
   return written;
 }

@@ -66,9 +66,14 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
 /**
  * Replaces a collection's sample rows with the service's and returns the number written. The Builder's preview shares its
  * tables with the installed app, so this writes nothing once a sample row was edited or deleted here. Rows added here
- * stay, and win over a clashing sample.
+ * stay, and win over a clashing sample. Rows that name the account `accountId` name the device's user here.
  */
-export async function replaceCopiedRows(app: AppScope, name: string, rows: readonly Row[]): Promise<number> {
+export async function replaceCopiedRows(
+  app: AppScope,
+  name: string,
+  rows: readonly Row[],
+  accountId?: string | null,
+): Promise<number> {
   const { id, schemaJson } = await ensureCollection(app, name);
   const table = sql.raw(collectionTable(id));
   const { sampleRows } = schemaJson;
@@ -81,8 +86,19 @@ export async function replaceCopiedRows(app: AppScope, name: string, rows: reado
     sql`SELECT count(*) AS total, total(updated_at <> created_at) AS edited FROM ${table} WHERE ${isSample}`,
   );
   if (found.edited > 0 || found.total < (sampleRows ?? 0)) return 0;
-  const [, inserted] = await transaction([sql`DELETE FROM ${table} WHERE ${isSample}`, ...insertSamplesSql(id, rows)]);
+  const samples = accountId ? rows.map(row => withUserId(row, accountId, app.tenantId)) : rows;
+  const [, inserted] = await transaction([
+    sql`DELETE FROM ${table} WHERE ${isSample}`,
+    ...insertSamplesSql(id, samples),
+  ]);
   return inserted ?? 0;
+}
+
+function withUserId(row: Row, from: string, to: string): Row {
+  const json = JSON.stringify(row);
+  const quoted = JSON.stringify(from);
+  // Far faster than a callback of `JSON.parse`.
+  return json.includes(quoted) ? JSON.parse(json.replaceAll(quoted, JSON.stringify(to))) : row;
 }
 
 /**
