@@ -30,6 +30,7 @@ import type {
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { warnOnFailure } from '../background.ts';
 import { abilitiesOf } from '../consent/abilities.ts';
+import type { Approval } from '../consent/install-question.ts';
 import { installFailure } from '../install-failure.ts';
 import type { RarezazRuntime } from '../runtime/rarezaz-runtime.ts';
 import { type InstallRecord, InstallRecords, type LauncherRecord } from './install-records.ts';
@@ -57,8 +58,6 @@ export interface RarezazAppMeta {
   readonly name: string;
 }
 
-/** Returns the document to install, or why there is none. */
-type Approval = (spec: AppSpec) => Promise<AppSpec | FailedInstall>;
 type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 type AppContent = AppTitle & { readonly spec: AppSpec; readonly updatedAt: Date };
@@ -145,7 +144,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return toInstalledApp(record, title);
   }
 
-  /** After a failure, the app has its old document, with the old assets and unique fields. */
+  /** After a failure, an installed app has its old document, with the old assets and unique fields. */
   async #writeContent(
     app: AppScope,
     changes: AppContent,
@@ -161,6 +160,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       ]);
     } catch (error) {
       await assets.discard();
+      if (isNew) throw error;
       await warnOnFailure('[install] the collections were not restored:', async () => {
         const installed = await db.select({ spec: apps.spec }).from(apps).where(row).get();
         if (installed) await this.#applyCollections(app, installed.spec as AppSpec);

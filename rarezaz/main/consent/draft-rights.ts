@@ -6,9 +6,7 @@ import { makeT } from '../i18n.ts';
 import { installFailure } from '../install-failure.ts';
 import { abilitiesOf, withoutAbilities } from './abilities.ts';
 import { ask, quotable } from './ask.ts';
-import { addedAbilities, CANCELLED, type QuestionServices } from './install-question.ts';
-
-type Approval = (spec: AppSpec) => Promise<AppSpec | FailedInstall>;
+import { type Approval, addedAbilities, CANCELLED, type QuestionServices } from './install-question.ts';
 
 /**
  * Decides what the drafts of the user's own apps may do here. The Builder's model reads strangers' texts, too, so the user

@@ -1,6 +1,7 @@
 // Decides whether an app may be installed, for every way by which one arrives.
 import { pickAppName } from '#i18n/localized.ts';
 import type { AppMeta } from '#platform/dsl/document/app-meta.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { AppAbility, AppAuthor, FailedInstall, InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { makeT } from '../i18n.ts';
 import { installFailure } from '../install-failure.ts';
@@ -10,6 +11,9 @@ import { type Asker, ask, nameOf, quotable } from './ask.ts';
 export interface QuestionServices extends Asker {
   readonly apps: { get(appId: string): Promise<InstalledApp | null> };
 }
+
+/** Returns the document to install, or why there is none. */
+export type Approval = (spec: AppSpec) => Promise<AppSpec | FailedInstall>;
 
 /** Any web page can open a link, and any program a file. Only the launchpad's list is the user's own choice. */
 export type WayIn = 'link' | 'file' | 'launchpad';
