@@ -28,20 +28,20 @@ const START_TIMEOUT_MS = 3000;
 const BUSY_TIMEOUT_MS = 600_000;
 
 /**
- * Opens the database at `path`, or one in memory for ":memory:". With `isForMuchData`, writes block the thread while
+ * Opens the database at `path`, or one in memory for ":memory:". With `inDataProcess`, writes block the thread while
  * another process writes, and long results can be read row by row.
  */
-export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}): LocalDb {
+export function createLocalSqliteDb(path: string, { inDataProcess = false } = {}): LocalDb {
   // SQLite would create the file world-readable. Its WAL and SHM files inherit this mode.
   if (path !== ':memory:' && !existsSync(path)) writeFileSync(path, '', { mode: 0o600 });
   const sqlite = new DatabaseSync(path, { timeout: START_TIMEOUT_MS });
   // Deleted text is overwritten. FAST leaves it in pages that become free: a large table would take seconds to drop.
-  const secureDelete = isForMuchData ? 'FAST' : 'ON';
+  const secureDelete = inDataProcess ? 'FAST' : 'ON';
   try {
     if (path !== ':memory:') sqlite.exec('PRAGMA journal_mode = WAL');
     // With FULL, a committed row survives a power cut, not only a crash.
     sqlite.exec('PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;');
-    sqlite.exec(`PRAGMA busy_timeout = ${isForMuchData ? BUSY_TIMEOUT_MS : 0}; PRAGMA secure_delete = ${secureDelete}`);
+    sqlite.exec(`PRAGMA busy_timeout = ${inDataProcess ? BUSY_TIMEOUT_MS : 0}; PRAGMA secure_delete = ${secureDelete}`);
   } catch (error) {
     sqlite.close();
     throw error;
@@ -74,7 +74,7 @@ export function createLocalSqliteDb(path: string, { isForMuchData = false } = {}
   };
   return Object.defineProperties(builder, {
     batch: { value: batch },
-    iterate: { value: isForMuchData ? iterate : undefined },
+    iterate: { value: inDataProcess ? iterate : undefined },
     runUnflushed: { value: runUnflushed },
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },
@@ -141,7 +141,7 @@ export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
 }
 
 /** Like `inTransaction`, but blocks the thread while another program writes. */
-export function inFirstTransaction(sqlite: DatabaseSync, work: () => void): void {
+export function inBlockingTransaction(sqlite: DatabaseSync, work: () => void): void {
   sqlite.exec(`PRAGMA busy_timeout = ${START_TIMEOUT_MS}`);
   try {
     inTransaction(sqlite, work);

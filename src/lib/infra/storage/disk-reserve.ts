@@ -22,7 +22,7 @@ export class DiskReserve {
       const { bavail, bsize } = statfsSync(this.#path);
       if (bavail * bsize < RESERVE_BYTES / 2) truncateSync(this.#path, Math.floor(statSync(this.#path).size / 2));
     } catch {
-      // There is no reserve before the first install.
+      // There is no reserve yet.
     }
   }
 

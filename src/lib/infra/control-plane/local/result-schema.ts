@@ -71,7 +71,7 @@ const TYPES = new Map<string, (schema: Readonly<Record<string, unknown>>) => Val
       const needed = [...new Set(Array.isArray(required) ? required : [])];
       return record => {
         if (typeof record !== 'object' || record === null || Array.isArray(record)) return expected('object');
-        // Takes as long as there is data, however many fields the schema has.
+        // Loop over the data, because a schema can have far more fields.
         for (const [name, field] of Object.entries(record)) {
           const violation = atKey(name, checks.get(name)?.(field));
           if (violation) return violation;

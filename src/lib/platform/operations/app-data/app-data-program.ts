@@ -19,7 +19,7 @@ const MAX_LOG_BYTES = 5_000_000;
 escapeLog();
 endWithHost();
 const [database = '', files = ''] = process.argv.slice(2);
-const local = createLocalSqliteDb(database, { isForMuchData: true });
+const local = createLocalSqliteDb(database, { inDataProcess: true });
 installLocalDb(local);
 installLocalObjectStore(new FsObjectStore(files, { isFirst: false }));
 
