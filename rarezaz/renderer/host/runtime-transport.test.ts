@@ -38,7 +38,9 @@ test('long parameters and a long state go as bytes, which the host needn’t par
   await rarezazRuntimeTransport.runOperation({ ...request, params: { ...params, rows } });
   await rarezazRuntimeTransport.saveSessionState('s', { rows });
   await rarezazRuntimeTransport.saveSessionState('s', { n: 1 });
-  const bytes = new TextEncoder().encode(JSON.stringify({ rows }));
+  const json = Buffer.from(JSON.stringify({ rows }));
+  // `toEqual` takes seconds to compare so many bytes.
+  const bytes = expect.toSatisfy(sent => json.equals(sent));
   expect(bridge.calls).toEqual([
     ['runtime.runOperation', { ...request, params, longParams: bytes }],
     ['runtime.saveSessionState', { sessionId: 's', state: bytes, isLast: false }],
