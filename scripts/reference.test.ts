@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
-import { EXAMPLE_DOCUMENT } from '#platform/dsl/document/example.ts';
 import { authorHints } from '#platform/dsl/loading/author-hints.ts';
 import { writeReference } from './reference.ts';
+import { EXAMPLE_DOCUMENT } from './reference-example.ts';
 
 test('the reference for authors is up to date; `npm test -- reference -u` writes it', async () => {
   await expect(writeReference()).toMatchFileSnapshot('../docs/reference.md');

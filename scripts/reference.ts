@@ -6,7 +6,6 @@ import type { ComponentCategory, ComponentDef } from '#platform/dsl/components/n
 import { IconName } from '#platform/dsl/components/props.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { DesignProposalsSchema } from '#platform/dsl/document/design-proposals.ts';
-import { EXAMPLE_DOCUMENT } from '#platform/dsl/document/example.ts';
 import { RarezazMenuItemSchema } from '#platform/dsl/document/rarezaz.ts';
 import { evaluate } from '#platform/dsl/expression/evaluate.ts';
 import { ALLOWED_METHODS, BUILTINS, FILTERS, MATH_BUILTINS } from '#platform/dsl/expression/library.ts';
@@ -17,6 +16,7 @@ import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
 import { BareExpression, DataTemplate, StatePath, Template, WriteTarget } from '#platform/dsl/primitives/strings.ts';
 import type { OperationDefinition } from '#platform/operations/operation.ts';
 import { PLATFORM_OPERATIONS } from '#platform/operations/registry.ts';
+import { EXAMPLE_DOCUMENT } from './reference-example.ts';
 
 type Schema = z.core.$ZodType;
 

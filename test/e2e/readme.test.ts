@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { EXAMPLE_DOCUMENT } from '#platform/dsl/document/example.ts';
+import { EXAMPLE_DOCUMENT } from '../../scripts/reference-example.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
 test("the README's app document installs and works as the README says", async () => {
