@@ -65,7 +65,7 @@ export const markdownElements: Components = {
 };
 
 /** The app's assets by the names that the text uses in "asset:" targets. */
-export type NamedAssets = Readonly<Record<string, string>>;
+type NamedAssets = Readonly<Record<string, string>>;
 
 const NO_ASSETS: NamedAssets = {};
 

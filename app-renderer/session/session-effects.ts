@@ -79,7 +79,7 @@ export function useStateSaving(store: RuntimeStore, sessionId: string, transport
   return { problem, save };
 }
 
-/** For apps that name a session by an expression over its saved state, which the user's operations evaluate. */
+/** For apps with a `titleHint.expression`: after an operation, the host evaluates it over the saved state. */
 export const savingBeforeOperations = (transport: RuntimeTransport, save: StateSaving['save']): RuntimeTransport => ({
   ...transport,
   async runOperation(request) {

@@ -39,7 +39,7 @@ export function ToastStack({ toasts, onDismiss, problem }: ToastStackProps): Rea
     >
       {problem && <p className={`${TOAST} ${COLORS.error}`}>{problem}</p>}
       {toasts.map(({ id, message, variant, count }) => (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: only uncovers what the pointer can't reach, for a moment
+        // biome-ignore lint/a11y/useKeyWithClickEvents: a toast covers only the pointer's targets, and disappears by itself
         <p key={id} onClick={() => onDismiss(id)} className={`pointer-events-auto ${TOAST} ${COLORS[variant]}`}>
           {message}
           {count > 1 && <span className="ml-2 opacity-80">×{count}</span>}
