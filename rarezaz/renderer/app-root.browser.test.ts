@@ -79,7 +79,8 @@ test('the switcher shows a name that an operation returns, or that the host repo
   await openApp('trips', spec, ['First', 'Second']);
   await answer('runtime.runOperation', { result: null, sessionRenamed: 'Rome' });
   await button('Save').click();
-  await button('Rome').click();
+  // The second click must not close the menu.
+  await button('Rome').dblclick();
   await emit('session:named', { sessionId: 'Second', name: 'Oslo' });
   const names = () => opened.page.getByRole('menuitem').allInnerTexts();
   await expect.poll(names).toEqual(['New session', 'Rome', '', '', 'Oslo', '', '']);

@@ -22,7 +22,7 @@ export function guardDoubleClicks(): void {
         pressed = isSecondPress(event) ? undefined : control;
         rowCount = countRows(control);
       }
-      if (isOther(control)) event.preventDefault();
+      if (isOther(control)) drop(event);
     },
     true,
   );
@@ -32,12 +32,15 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0 || (event.detail === 1 && pressed !== undefined)) return;
       const control = controlAt(event);
-      if (!isOther(control) && !control?.matches(ONCE)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      if (isOther(control) || control?.matches(ONCE)) drop(event);
     },
     true,
   );
+}
+
+function drop(event: MouseEvent): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 const LAST_PRESS = 'kivo:last-press';
