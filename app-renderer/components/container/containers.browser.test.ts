@@ -68,10 +68,18 @@ test('a modal traps the focus and restores it', async () => {
   expect(stops).toEqual(['Save', 'Close', 'Save', 'Open']);
 });
 
-test("a modal doesn't open the list of its first field", async () => {
+test("a modal doesn't open the list of its first field, and Escape closes an open list first", async () => {
   await stage.showNodes([modal('form', { type: 'Combobox', options: ['a'] })], { form: true });
   await stage.page.locator('.kivo-modal:focus-within').waitFor();
-  expect(await stage.page.getByRole('listbox').count()).toBe(0);
+  const list = stage.page.getByRole('listbox');
+  expect(await list.count()).toBe(0);
+  await stage.page.getByRole('combobox').click();
+  await list.waitFor();
+  await press('Escape');
+  await list.waitFor({ state: 'detached' });
+  expect(await stage.state()).toEqual({ form: true });
+  await press('Escape');
+  expect(await stage.state()).toEqual({ form: false });
 });
 
 test('a modal, a progress bar and a select have accessible names without a title or label', async () => {
