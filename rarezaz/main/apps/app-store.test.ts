@@ -191,6 +191,18 @@ test('an odd value from a service costs a record only that value', async () => {
   });
 });
 
+test('a host that is killed during an install leaves no half app', async () => {
+  // Keeps the app's row as it is when its collections are created.
+  data.sqlite.exec(`CREATE TABLE kept AS SELECT * FROM apps;
+    CREATE TRIGGER keep AFTER INSERT ON collections BEGIN INSERT INTO kept SELECT * FROM apps; END`);
+  await install({ ...spec('a'), data: { collections: { items: { schema: {}, seed: [{}] } } } });
+  await apps.remove('a');
+  data.sqlite.exec('INSERT INTO apps SELECT * FROM kept');
+  expect(await apps.count()).toBe(1);
+  await apps.restoreLostRecords();
+  expect([await apps.count(), await apps.list()]).toEqual([0, []]);
+});
+
 test('an app whose document is damaged is still listed, so that it can be removed', async () => {
   for (const id of ['a', 'b']) await install(spec(id));
   data.sqlite.exec("UPDATE apps SET spec = '{' WHERE id = 'a'");

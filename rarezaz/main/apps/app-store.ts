@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { and, count, eq, ne, sql } from 'drizzle-orm';
 import { Emitter } from '#base/emitter.ts';
 import { KeyedQueue, TaskQueue } from '#base/keyed-queue.ts';
@@ -154,10 +155,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     try {
       if (isNew) await this.#addRow(app.appId, changes);
       await this.#applyCollections(app, changes.spec);
-      await atomicWrite(handle => [
-        ...(isNew ? [] : [handle.update(apps).set(changes).where(row)]),
-        ...assets.statements(handle),
-      ]);
+      await atomicWrite(handle => [handle.update(apps).set(changes).where(row), ...assets.statements(handle)]);
     } catch (error) {
       await assets.discard();
       if (isNew) throw error;
@@ -179,7 +177,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /**
    * Gives a new record to each app whose own was lost or damaged: without one, its data could be neither used nor
-   * removed.
+   * removed. Removes apps whose install was cut off.
    */
   async restoreLostRecords(): Promise<void> {
     for (const { id } of await db.select({ id: apps.id }).from(apps)) {
@@ -188,6 +186,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
         const columns = { spec: apps.spec, updatedAt: apps.updatedAt };
         const row = await db.select(columns).from(apps).where(eq(apps.id, id)).get();
         if (!row) return;
+        if (isDeepStrictEqual(row.spec, {})) return deleteApp(id);
         const requires = computeSpecRequirements(row.spec);
         this.#writeRecord(row.spec as AppSpec, { ...row, source: 'local', requires }, row.updatedAt);
       });
@@ -221,12 +220,12 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return record;
   }
 
-  async #addRow(id: string, content: AppContent): Promise<void> {
+  /** The row gets its document last, so one without a document is of an install that was cut off. */
+  async #addRow(id: string, { name, updatedAt }: AppContent): Promise<void> {
     const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
-    const slug = await this.#freeSlug(content.name, id);
-    await db
-      .insert(apps)
-      .values({ id, ...owner, slug, visibility: 'private', createdAt: content.updatedAt, ...content });
+    const slug = await this.#freeSlug(name, id);
+    const dates = { createdAt: updatedAt, updatedAt };
+    await db.insert(apps).values({ id, ...owner, slug, name, visibility: 'private', spec: {}, ...dates });
   }
 
   async #freeSlug(name: string, appId: string): Promise<string> {
