@@ -26,7 +26,7 @@ export interface OfferedApp {
   readonly provenance: string;
 }
 
-export interface InstallQuestion {
+interface InstallQuestion {
   /** What the app could do that the user hasn't agreed to. */
   readonly added: ReadonlySet<AppAbility>;
   readonly isUpdate: boolean;
@@ -36,7 +36,7 @@ export interface InstallQuestion {
 
 type InstallDecision = 'allowed' | 'other author' | InstallQuestion;
 
-export function decideInstall(
+function decideInstall(
   installed: Pick<InstalledApp, 'name' | 'author' | 'abilities'> | null,
   { author, abilities, provenance }: Pick<OfferedApp, 'author' | 'provenance'> & Pick<InstalledApp, 'abilities'>,
   wayIn: WayIn,

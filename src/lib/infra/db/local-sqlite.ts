@@ -127,7 +127,7 @@ function queueWrites(session: Session, runWrite: RunWrite): void {
 type PreparedWrite = Record<'run' | 'all' | 'get' | 'values', (placeholders?: Record<string, unknown>) => unknown>;
 
 /** Runs `work` in one transaction; an error rolls it back and is rethrown. */
-export function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
+function inTransaction<T>(sqlite: DatabaseSync, work: () => T): T {
   sqlite.exec('BEGIN IMMEDIATE');
   try {
     const result = work();
