@@ -34,8 +34,8 @@ function accessorOf(name: ContextRead['name'], { collection, query }: EvalContex
 }
 
 /**
- * Expressions take a collection for empty until it is loaded. With the returned context, `isCertain` tells whether they
- * have read only loaded ones.
+ * Expressions see a collection as empty until it is loaded. After an evaluation in the returned context, `isCertain`
+ * tells whether it has read only loaded ones.
  */
 export function trackUnloaded(evalCtx: EvalContext): { tracked: EvalContext; isCertain: () => boolean } {
   const { collection } = evalCtx;

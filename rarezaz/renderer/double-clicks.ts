@@ -48,8 +48,8 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
 /**
- * Returns a function that tells the second press of a double click whose first one has brought up this window in place
- * of another. Chromium counts the clicks of each window by themselves.
+ * Returns a function that recognizes the second press of a double click whose first one, in another window, has brought
+ * this window under the pointer. Chromium counts the clicks of each window separately.
  */
 function followPresses(): (press: MouseEvent) => boolean {
   const page = Math.random();

@@ -1,6 +1,6 @@
 import { foldCase } from '#base/fold-case.ts';
 
-/** As long as Chromium's own search waits for the next letter. */
+/** The timeout of Chromium's own search between two letters. */
 const PAUSE_MS = 1000;
 
 /**

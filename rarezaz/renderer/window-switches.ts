@@ -1,6 +1,6 @@
 /**
- * When the window loses the focus and gets it back, the browser reports that the focused field does. To components that
- * would mean that the user left the field and entered it anew, so they don't learn of it.
+ * When the window loses the focus and gets it back, the focused field gets `focusout` and `focusin`. Components would take
+ * that for the user leaving and entering the field, which opens the list of a Combobox, so these events are stopped.
  */
 export function hideWindowSwitches(): void {
   let kept: EventTarget | null = null;

@@ -16,7 +16,7 @@ export function parseNumberText(typed: string, locale?: string): number | undefi
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** Copied numbers bring them along in right-to-left scripts, where they precede the sign. */
+/** Unicode's invisible bidi marks. In right-to-left locales, formatted numbers have one before the sign. */
 const DIRECTION_MARKS = /[\u061c\u200e\u200f]/g;
 
 /** Unicode keeps the digits of each script together, from 0 to 9. */

@@ -16,7 +16,7 @@ import { openHostStream } from './stream.ts';
 /** Tells all windows whose data has changed, by the app's id. */
 const writes = new BroadcastChannel('writes');
 
-/** Of JSON. Parsing more would take the host so long that other apps notice. */
+/** In characters of JSON. Parsing more would block the host's thread, and with it the other apps. */
 const MAX_PARSED_LENGTH = 1_000_000;
 
 const toBytes = (json: string) => new TextEncoder().encode(json);

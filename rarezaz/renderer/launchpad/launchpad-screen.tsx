@@ -38,7 +38,7 @@ export function LauncherScreen({ host, cloud, setCloud, setInstallResult, setRou
   );
   const { rows, cloudApps, isLoading } = useLauncherApps(cloud, setError);
   const [filter, setFilter] = useState<LauncherFilter>('all');
-  // What failed may have been the sign-in, or the lack of one.
+  // The error may be of a failed sign-in, or of an action that needs one.
   useEffect(() => {
     if (cloud.loggedIn) setError(null);
   }, [cloud.loggedIn, setError]);

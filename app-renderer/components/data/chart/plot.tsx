@@ -147,7 +147,7 @@ const barSeries = (name: string, index: number, animation: Animation) => (
   />
 );
 
-/** A line needs two values. */
+/** A line needs two points, so a single one is drawn as a dot. */
 const isSingle = (series: string, rows: readonly SeriesRow[]): boolean =>
   rows.filter(({ values }) => values.has(series)).length === 1;
 

@@ -51,7 +51,7 @@ export interface QueryManagerOptions {
 
 export const QUERY_PARAM_DEBOUNCE_MS = 250;
 
-/** Reads try a collection that could not be loaded again, but not more often than this. */
+/** A read retries a collection whose load failed, but not more often than this. */
 const COLLECTION_RETRY_MS = 5000;
 
 const NO_ROWS: readonly unknown[] = [];
