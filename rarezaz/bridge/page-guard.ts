@@ -7,7 +7,7 @@ export interface GuardSettings {
   /** Allows the DevTools and reload shortcuts. */
   readonly allowsDevShortcuts: boolean;
   readonly isMac: boolean;
-  /** Selects dialogs and menus, which keep the keys from the items of the menu bar. */
+  /** A selector for dialogs and menus. Keys pressed in them trigger no accelerator of the menu bar. */
   readonly keyOwners: string;
 }
 
@@ -58,7 +58,7 @@ export function installPageGuard(keyOf: (event: KeyboardEvent) => string, settin
   }
 
   let replacedAt = Number.NEGATIVE_INFINITY;
-  /** The host may refuse the new page, of which there is no event. Then Escape must close dialogs again. */
+  /** Expires, because no event tells that the host has refused the new page, and Escape also closes dialogs. */
   const isBeingReplaced = (): boolean => performance.now() - replacedAt < 1000;
 
   const isForOverlay = ({ target }: KeyboardEvent): boolean =>

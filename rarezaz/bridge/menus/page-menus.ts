@@ -18,7 +18,7 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   if (window.top !== window) return;
   /** Lets the pointer cross other rows on its way into an open submenu. */
   const HOVER_DELAY_MS = 200;
-  /** How long after a menu has opened its opening click may end. */
+  /** A release this soon after a menu has opened belongs to the click that opened it. */
   const CLICK_MS = 500;
   const globals = globalThis as unknown as Record<string, unknown>;
   const styleSheet = (text: string): CSSStyleSheet => {
@@ -41,7 +41,7 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   let hoverTimer: number | undefined;
   const viewport = () => `${innerWidth}x${innerHeight}`;
   let openedIn = '';
-  /** Until then, a release over an entry ends the click that opened the menu, and chooses nothing. */
+  /** Until this time, releasing the pointer over an entry chooses nothing. */
   let openingUntil = 0;
 
   function open(first: MenuList): void {
@@ -148,7 +148,7 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
   root.addEventListener('pointerup', event => {
     if (event.timeStamp < openingUntil) return;
     const { list, index } = hitTest(event) ?? {};
-    // After a slower click, only an entry that the pointer has moved to.
+    // If the opening click took longer, choose only an entry that the pointer has moved to.
     const entry = index === list?.activeIndex ? list?.activeEntry : undefined;
     if (entry && !entry.submenu) close(entry);
   });

@@ -220,7 +220,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return record;
   }
 
-  /** The row gets its document last, so one without a document is of an install that was cut off. */
+  /** The document is written last, so a row without one belongs to an install that was cut off. */
   async #addRow(id: string, { name, updatedAt }: AppContent): Promise<void> {
     const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
     const slug = await this.#freeSlug(name, id);
@@ -263,7 +263,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return title ? toInstalledApp(await this.#withAbilities(record), title) : null;
   }
 
-  /** Adds them to a record of an older host. To read them from all documents for each list would take seconds. */
+  /** Adds them to an older host's record. Reading them from all documents on every call would take seconds. */
   async #withAbilities(record: InstallRecord): Promise<InstallRecord> {
     if (record.abilities) return record;
     // Null for a damaged document, which must not hide the other apps.

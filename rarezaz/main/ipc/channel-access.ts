@@ -23,7 +23,7 @@ type Rule<Request> = (page: Caller, request: Request) => Verdict;
 const anyWindow: Rule<unknown> = () => true;
 /** The launchpad, the Builder and the update panel. The Builder reaches only the app that it previews. */
 const hostScreen: Rule<unknown> = (page, request) => page.isHostScreen && page.reaches(fieldAt(request, 'appId'));
-/** Apps and accounts arrive here. */
+/** For calls that add an app or sign in. */
 const launchpad: Rule<unknown> = page => page.isLaunchpad;
 /** An install replaces the app that the document itself names. */
 const previewedApp: Rule<{ readonly spec: unknown }> = (page, request) =>

@@ -44,7 +44,7 @@ export async function bootRarezazRuntime(
     runners.close();
     await stopLongWork();
     local.close();
-    // A start on a full disk takes some of it.
+    // A start on a full disk has shrunk it.
     await new DiskReserve(dataDir).fill();
   };
   try {

@@ -12,7 +12,7 @@ import type { Receiver } from './launch-requests.ts';
 /** Handles launch requests: opens deep links, installs package files and accepts sign-in tokens. */
 export class LaunchHandler implements Receiver {
   readonly #context: HostContext;
-  /** A link that was followed twice asks once. */
+  /** One at a time, so that a link that was followed twice asks once. */
   readonly #signIns = new TaskQueue();
 
   constructor(context: HostContext) {

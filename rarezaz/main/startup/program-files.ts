@@ -28,8 +28,8 @@ export function enclosingAppImage(script: string, { APPIMAGE, APPDIR } = process
 
 /**
  * The command line that starts the image. Without FUSE it has to unpack itself, as it did for this run: the user asked for
- * that with a variable, or with an option that only the image sees. It runs whatever it finds in its place, so that must
- * not be a folder in which others can write.
+ * that with a variable, or with an option that only the image sees. It runs whatever is in `TMPDIR`
+ * under its name, so other users must not be able to write there.
  */
 export function imageCommand(image: string, env = process.env): string[] {
   const { APPDIR = '' } = env;

@@ -376,7 +376,7 @@ export class Browser implements OpenerBrowser {
     if (this.#pages.size > 0) {
       const { promise: pagesClosed, resolve } = Promise.withResolvers<void>();
       this.#onPageClosed = () => {
-        // On a busy machine, several pages need more time than one, and then the browser saves its profile.
+        // Restart the timeout: a busy machine needs longer for several pages, and for saving the profile.
         killTimer.refresh();
         if (this.#pages.size === 0) resolve();
       };

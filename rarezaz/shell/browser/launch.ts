@@ -107,7 +107,7 @@ function takeOverProfile(profile: string): void {
   for (const name of ['SingletonLock', 'SingletonSocket']) rmSync(join(profile, name), { force: true });
 }
 
-/** Also for the profile of an earlier host, which has kept a history. */
+/** Also updates the profile of an older host version, which kept a history. */
 function writePreferences(profile: string): void {
   const folder = join(profile, 'Default');
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -169,7 +169,7 @@ export class WindowOpener {
     return (await this.#browser.frames)?.holdNext(this.#browser.windowOwner, retitle);
   }
 
-  /** Waits for a slow browser as long as it lives. */
+  /** Has no timeout, because the browser may be slow. If it ends, so does the wait. */
   async #createPage(window: BrowserWindow, placement: Placement): Promise<void> {
     const { program } = this.#browser;
     // An unguessable URL identifies the page that requests it as our new window.

@@ -4,8 +4,8 @@ import type { SharpOptions } from 'sharp';
 const PICTURE = /^(\x89PNG|\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s;
 
 /**
- * Opens a picture that came from an app. Not an SVG, whatever type it claims to have: one of a kilobyte can take minutes
- * to draw, and the process can't end before.
+ * Opens a picture that came from an app. Not an SVG, whatever type it claims to have: drawing one of a kilobyte can
+ * take minutes, and can't be aborted.
  */
 export async function openPicture(bytes: Uint8Array, options?: SharpOptions) {
   if (!PICTURE.test(Buffer.from(bytes.subarray(0, 12)).toString('latin1'))) {

@@ -102,7 +102,7 @@ function runOnFullDisk<T>(sqlite: DatabaseSync, secureDelete: string, write: () 
 
 type Session = BetterSQLiteSession<Record<string, unknown>, TablesRelationalConfig>;
 
-/** Reads wait only when they can't be done. */
+/** Reads are queued only if SQLite reports that the database is busy. */
 function queueWrites(session: Session, runWrite: RunWrite): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {

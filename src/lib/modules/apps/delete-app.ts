@@ -37,7 +37,7 @@ export async function deleteAppRow(appId: string): Promise<AppRemains> {
   return { appId, collectionIds, locators: locators as string[] };
 }
 
-/** The next start drops tables that are still there then, but nobody looks for files. So those go first. */
+/** Deletes the files first: the next start drops leftover tables, but not leftover files. */
 export async function deleteRemains({ appId, collectionIds, locators }: AppRemains): Promise<void> {
   const store = getPrivateObjectStore();
   for (const locator of locators) {

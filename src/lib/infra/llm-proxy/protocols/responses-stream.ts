@@ -18,7 +18,7 @@ export const createResponsesToAnthropicStream = (options?: TranslationOptions) =
   createSseTranslator(writer => new ResponsesStreamMachine(writer), options);
 
 class ResponsesStreamMachine implements SseStreamMachine {
-  /** The event that says so also ends the message. */
+  /** The upstream's last event ends the message itself, so a stream that ends without it is cut off. */
   readonly isFinished = false;
   readonly #writer: BlockWriter;
   /** By output index. */

@@ -37,7 +37,7 @@ function endWithHost(): void {
   watcher.on('error', () => {}).unref();
 }
 
-/** By the id of the task to come. */
+/** The bytes of tasks that haven't arrived yet, by task id. */
 const received = new Map<number, Uint8Array[]>();
 
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {

@@ -1,5 +1,5 @@
 // An app that works on much data does so in a process of its own, so that nobody else waits for it. Only a process can
-// be stopped at any time: SQLite doesn't interrupt a statement, and a thread would end after it.
+// be stopped at any time: a thread can't be terminated during an SQLite statement.
 import { type ChildProcess, fork } from 'node:child_process';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ExpectedError } from '#infra/errors.ts';

@@ -25,7 +25,7 @@ const MAX_ROWS = 2000;
 const MAX_BYTES = 4_000_000;
 const MAX_BYTES_AT_ONCE = 1_000_000;
 const MAX_COLLECTIONS = 20;
-/** By which one call filters, sorts or changes rows. */
+/** In a call's `where`, `orderBy` or `patch`. */
 const MAX_FIELDS = 20;
 
 /** By collection. */

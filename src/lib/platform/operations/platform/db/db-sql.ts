@@ -81,7 +81,7 @@ export const sumSql = (field: string, by: number): SQL =>
   sql`json_set(data, ${jsonPathSql(field)}, COALESCE(${jsonExtractSql(field)}, 0) + ${numberSql(by)})`;
 
 const ensuredQueryIndexes = new Set<string>();
-/** One of more fields takes longer to build than it saves. */
+/** An index of more fields takes longer to build than it saves. */
 const MAX_INDEX_FIELDS = 8;
 
 /** Creates an index for the query, once per field combination. The query still runs if that fails. */

@@ -189,7 +189,7 @@ export const rarezazFsWrite = defineOperation({
   }),
   outputSchema: z.object({ path: z.string(), bytesWritten: Size }),
   handler: ({ path: rawPath, content, encoding = 'utf8', append = false, createDirs = false }, context) =>
-    // From the start, because the checks of two calls can end in another order.
+    // Queue before the checks, because those of two calls can finish in another order.
     writes.run(rawPath, async () => {
       const gate = await requireRarezaz('platform.rarezaz.fs.write', context);
       const path = await fsGate(gate, context, 'write', rawPath);
