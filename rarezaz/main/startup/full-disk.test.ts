@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { canMount, runOnSmallDisk } from '#test/support/small-disk.ts';
 
-const program = `
+const setUp = `
   const { openServices } = await import('#rarezaz/main/startup/open-services.ts');
   const { getSessionState } = await import('#modules/apps/sessions/session-state.ts');
   const { runtimeHandlers } = await import('#rarezaz/main/ipc/runtime-handlers.ts');
@@ -16,15 +16,19 @@ const program = `
   for (const id of ['a', 'b', 'c']) {
     await first.apps.installSpec({ spec: appSpec({ meta: { id, name: id }, data }), source: 'local' });
   }
+  const insert = size => {
+    const params = { collection: 'items', rows: [{ text: 'x'.repeat(size) }] };
+    return first.runtimeApi.runOperation({ appId: 'a', operation: 'platform.db.insert', params });
+  };
+`;
+
+const program = `${setUp}
   const free = () => {
     const { bavail, bsize } = fs.statfsSync(os.tmpdir());
     return bavail * bsize;
   };
   const before = free();
-  const insert = { collection: 'items', rows: [{ text: 'x'.repeat(20_000_000) }] };
-  await first.runtimeApi
-    .runOperation({ appId: 'a', operation: 'platform.db.insert', params: insert })
-    .catch(error => console.log(error.code, before - free() < 1_000_000));
+  await insert(20_000_000).catch(error => console.log(error.code, before - free() < 1_000_000));
   // Overwriting this takes more than the reserve.
   const { id: large } = await first.sessions.createSession('a');
   await first.runtimeApi.saveSessionState(large, { text: 'x'.repeat(4_000_000) });
@@ -56,4 +60,17 @@ test.skipIf(!canMount)('on a completely full disk, the host starts, keeps unsave
     stdout: 'disk_full true\nENOSPC\n2000000\nENOSPC\ndisk_full\n100000\nENOSPC\nENOSPC\nc\n',
     stderr: '',
   });
+});
+
+const programWithLargeLog = `${setUp}
+  await insert(9_000_000);
+  await insert(9_000_000).catch(error => console.log(error.code));
+  await first.apps.remove('a');
+  console.log((await first.apps.list()).map(app => app.id).join());
+  await first.runtime.close();
+`;
+
+test.skipIf(!canMount)('an app can be removed when the database has no space for its log', async () => {
+  const { stdout } = await runOnSmallDisk(16, programWithLargeLog);
+  expect(stdout).toBe('disk_full\nc,b\n');
 });

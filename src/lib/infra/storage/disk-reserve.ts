@@ -13,6 +13,10 @@ export class DiskReserve {
     this.#path = join(dataDir, 'reserve');
   }
 
+  get size(): number {
+    return statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
+  }
+
   /**
    * For writes that can't wait for the user to free space: opening the database, and the last state of a closing window.
    * Frees half, and keeps the rest for a removal.
@@ -20,7 +24,7 @@ export class DiskReserve {
   shrinkIfDiskIsFull(): void {
     try {
       const { bavail, bsize } = statfsSync(this.#path);
-      if (bavail * bsize < RESERVE_BYTES / 2) truncateSync(this.#path, Math.floor(statSync(this.#path).size / 2));
+      if (bavail * bsize < RESERVE_BYTES / 2) truncateSync(this.#path, Math.floor(this.size / 2));
     } catch {
       // There is no reserve yet.
     }

@@ -50,7 +50,9 @@ async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
     return { id, json: Buffer.from(JSON.stringify(result) ?? 'null'), preview: previewValue(result) };
   } catch (error) {
     // The log may fill the disk. What earlier changes left there must still go into the database, which may grow.
-    if (!tryToTruncateLog()) await new DiskReserve(dirname(database)).lendTo(async () => tryToTruncateLog());
+    // If the reserve is too small for that, it stays, because a removal needs it.
+    const reserve = new DiskReserve(dirname(database));
+    if (!tryToTruncateLog() && unwrittenBytes() < reserve.size) await reserve.lendTo(async () => tryToTruncateLog());
     return { id, failure: describe(error) };
   }
 }
@@ -73,6 +75,12 @@ function tryToTruncateLog(): boolean {
     // The next large change tries again.
     return false;
   }
+}
+
+/** By how much the log's content makes the database file grow. */
+function unwrittenBytes(): number {
+  const pages = local.sqlite.prepare('SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size');
+  return Number(pages.get()?.bytes) - statSync(database).size;
 }
 
 process.on('message', async (message: TaskRequest | TaskPart) => {
