@@ -94,6 +94,7 @@ test('the trip planner keeps a half-typed expense, speaks one language, and star
   const app = await open('trip-planner');
   await app.getByRole('link', { name: 'Expenses' }).click();
   await button(app, 'Add expense').click();
+  await app.getByRole('dialog').locator(':focus').waitFor();
   await app.keyboard.type('Umbrella');
   await app.keyboard.press('Escape');
   await app.getByRole('dialog').waitFor({ state: 'detached' });

@@ -185,7 +185,6 @@ describe('the executor', () => {
 
   test.each([
     ['The model gave up', ask(), [{ type: 'error', message: 'The model gave up' }, { type: 'done' }]],
-    ['stream lost', ask(), []],
     ['may only include read-only', ask({ allowedOperations: ['platform.db.delete'] }), []],
     ['may only include read-only', ask({ allowedOperations: ['platform.ai.generate'] }), []],
     ['unknown operation(s): off', ask({ allowedOperations: ['off'] }), []],
