@@ -21,7 +21,7 @@ export function useForeignWrites({ qm }: SessionRuntime, appId: string, transpor
     const refresh = () => {
       if (!isOutdated || !document.hasFocus()) return;
       isOutdated = false;
-      qm.invalidateAll();
+      qm.invalidateRows();
     };
     const unsubscribe = transport.onForeignWrite?.(appId, () => {
       isOutdated = true;

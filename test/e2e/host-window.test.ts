@@ -26,10 +26,8 @@ async function press(window: BrowserWindow, key: string): Promise<void> {
 
 /** Installs a desktop app with one asset, "logo.svg". */
 async function install(id: string, home: object = { type: 'Page', children: [] }, rarezaz = {}): Promise<void> {
-  const data = { collections: { items: { schema: { name: 'string' } } }, queries: { total: { operation: 'total' } } };
-  const body = "async (_, ctx) => (await ctx.db.query({ collection: 'items' })).length";
-  const operations = { total: { description: 'Counts the items', effect: 'read', body } };
-  const spec = appSpec({ meta: { id, name: id, target: 'rarezaz', rarezaz }, data, operations, pages: { home } });
+  const data = { collections: { items: { schema: { name: 'string' } } } };
+  const spec = appSpec({ meta: { id, name: id, target: 'rarezaz', rarezaz }, data, pages: { home } });
   expect(await run(`return kivoRarezaz.invoke('apps.installSpec', { spec: ${JSON.stringify(spec)} })`)).toMatchObject({
     ok: true,
   });
@@ -74,16 +72,16 @@ test('a launch request that failed while the first page was loading is reported 
 
 test('a window that comes to the front shows what another one of its app has written', async () => {
   const add = { type: 'operation.call', operation: 'platform.db.insert', params: { collection: 'items', rows: [{}] } };
-  const count = { type: 'Text', content: 'Count: {{ collection.items.count }} of {{ query.total }}' };
+  const count = { type: 'Text', content: 'Count: {{ collection.items.count }}' };
   const children = [count, { type: 'Button', label: 'Add', onClick: [add] }];
   await install('shared', { type: 'Page', children }, { singleInstance: false });
   const windows = [await openWindow('shared'), await openWindow('shared')];
   const texts = () =>
     Promise.all(windows.map(window => run('return document.querySelector("main")?.innerText', window)));
-  await vi.waitFor(async () => expect(await texts()).toEqual(Array(2).fill('Count: 0 of 0\n\nAdd')));
+  await vi.waitFor(async () => expect(await texts()).toEqual(['Count: 0\n\nAdd', 'Count: 0\n\nAdd']));
   await run(`document.querySelector('main button').click()`, windows[1]);
   windows[0]?.focus();
-  await vi.waitFor(async () => expect(await texts()).toEqual(Array(2).fill('Count: 1 of 1\n\nAdd')));
+  await vi.waitFor(async () => expect(await texts()).toEqual(['Count: 1\n\nAdd', 'Count: 1\n\nAdd']));
   for (const window of windows) window.close();
 });
 

@@ -16,6 +16,7 @@ export function createStaticQueryManager(rows?: CollectionRows): QueryManager {
     buildQueryAccessors: () => queries,
     ensureCollection() {},
     invalidateAll() {},
+    invalidateRows() {},
     refreshQueries() {},
     async reloadFailed() {},
     async prewarmQueries() {},

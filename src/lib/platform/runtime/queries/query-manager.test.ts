@@ -173,6 +173,17 @@ test('a failed refresh keeps the data, sets the error and is not retried by read
   warn.mockRestore();
 });
 
+test('a write by another window refetches only rows', () => {
+  const { fetches, qm, read, rows } = session({ rows: { operation: 'platform.db.query' }, other: { operation: 'o' } });
+  rows('todos');
+  read('rows');
+  read('other');
+  fetches[0]?.answer([]);
+  fetches.length = 0;
+  qm.invalidateRows();
+  expect(fetches.map(({ what }) => what)).toEqual(['platform.db.query']);
+});
+
 test('a write refetches what has been read, except manual queries', () => {
   const { fetches, qm, read } = session({
     auto: { operation: 'a' },

@@ -18,6 +18,8 @@ export interface QueryManager {
   ensureCollection(name: string): void;
   /** Called after a write: refetches everything that has been read, except queries marked "manual". */
   invalidateAll(): void;
+  /** Called after a write by another window: the same for collections and queries that read them. */
+  invalidateRows(): void;
   /** Refetches one query, or all that have been read, with their last params. Includes "manual" queries. */
   refreshQueries(name?: string): void;
   /** Fetches again what could never be loaded. */
@@ -169,17 +171,21 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     }, paramDebounceMs);
   }
 
+  function invalidate(isAffected: (operation: string) => boolean): void {
+    for (const name of collections) {
+      const running = loads.get(name);
+      if (running) running.outdated = true;
+      else void loadCollection(name, `query '${name}' fetch`);
+    }
+    for (const query of queries.values()) {
+      if (query.spec.refresh !== 'manual' && isAffected(query.spec.operation)) void fetchQuery(query);
+    }
+  }
+
   return {
     ensureCollection,
-
-    invalidateAll() {
-      for (const name of collections) {
-        const running = loads.get(name);
-        if (running) running.outdated = true;
-        else void loadCollection(name, `query '${name}' fetch`);
-      }
-      for (const query of queries.values()) if (query.spec.refresh !== 'manual') void fetchQuery(query);
-    },
+    invalidateAll: () => invalidate(() => true),
+    invalidateRows: () => invalidate(operation => operation.startsWith('platform.db.')),
 
     refreshQueries(name) {
       for (const query of queries.values()) if (name === undefined || name === query.name) void fetchQuery(query);
