@@ -186,7 +186,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
         const columns = { spec: apps.spec, updatedAt: apps.updatedAt };
         const row = await db.select(columns).from(apps).where(eq(apps.id, id)).get();
         if (!row) return;
-        if (isDeepStrictEqual(row.spec, {})) return deleteApp(id);
+        // `dropOrphanedTables` drops its tables, which may take long.
+        if (isDeepStrictEqual(row.spec, {})) return void (await deleteAppRow(id));
         const requires = computeSpecRequirements(row.spec);
         this.#writeRecord(row.spec as AppSpec, { ...row, source: 'local', requires }, row.updatedAt);
       });
