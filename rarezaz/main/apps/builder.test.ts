@@ -63,6 +63,8 @@ test('the preview sync copies rows and missing assets, and changes nothing while
   expect(await syncBuilderPreview(device, 'notes')).toEqual({ collections: 2, assets: 1 });
   expect(await syncBuilderPreview(device, 'notes')).toEqual({ collections: 2, assets: 0 });
 
+  device.service.answerWith('/api/apps/notes/data', () => refuse(500, 'Down'));
+  await expect(syncBuilderPreview(device, 'notes')).rejects.toMatchObject({ status: 500 });
   // A service may answer a guest with the guest's own, empty, data.
   device.service.answerWith('/api/apps/notes/data', () => ({ collections: { items: [] } }));
   device.cloud.logout();

@@ -20,6 +20,8 @@ test.each([
   ['HEAD', '/api/apps/a/workspace', undefined],
   ['DELETE', '/api/apps/a/../../rarezaz/device-token', undefined],
   ['DELETE', '/api/apps/%2e%2e', undefined],
+  ['DELETE', '/api/apps/a/versions', undefined],
+  ['DELETE', '/api/other/api/apps/a', undefined],
   ['GET', '/api/apps//workspace', undefined],
   ['GET', '//example.org/api/apps/a/workspace', undefined],
   ['GET', 'https://example.org/api/apps/a/workspace', undefined],

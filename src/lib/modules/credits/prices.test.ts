@@ -26,13 +26,14 @@ test.each([
 });
 
 test.each([
-  [{}, 12_000],
-  [{ markup: 1.5 }, 18_000],
-  [{ markup: -1 }, 12_000],
-  [{ rateOverrides: { haiku: { input: 0 } } }, 1000],
-  [{ rateOverrides: { haiku: { input: 'cheap', output: null } } }, 12_000],
+  [{}, 13_000],
+  [{ markup: 1.5 }, 19_500],
+  [{ markup: -1 }, 13_000],
+  [{ rateOverrides: { haiku: { input: 0 } } }, 2000],
+  [{ rateOverrides: { haiku: { input: 'cheap', output: null } } }, 13_000],
 ])('metering with %j costs %i micro-credits', (options, creditsMicro) => {
-  const usage = { input_tokens: 0, inputTokens: 110, output_tokens: 2, cache_read_input_tokens: '120' };
+  const cached = { cache_read_input_tokens: '120', cache_creation_input_tokens: 8 };
+  const usage = { input_tokens: 0, inputTokens: 110, output_tokens: 2, ...cached };
   expect(meter(usage, 'haiku', options).creditsMicro).toBe(creditsMicro);
 });
 
