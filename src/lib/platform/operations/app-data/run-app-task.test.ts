@@ -43,7 +43,9 @@ test.each([
   ['small', 100],
   ['large', 3000],
 ])('in a %s collection, calls see the writes before them, also if nobody awaits these', async (_size, count) => {
-  addRows(count, `'n', value, 'kind', value % 2`);
+  addRows(count + 1, `'n', value, 'kind', value % 2`);
+  data.sqlite.exec(`UPDATE collections SET scope = 'user';
+    UPDATE ${table} SET owner_key = iif(id = '${count}', 'u:bob', 'u:ada')`);
   const patch = { done: true };
   const writes = [
     call('update', { where: { kind: 0 }, patch: { kind: 2 } }),
@@ -52,16 +54,17 @@ test.each([
     call('insert', { rows: [patch] }),
     call('delete', { where: { kind: 1 } }),
     call('increment', { where: { n: 2 }, field: 'n' }),
+    call('update', { where: { _id: '2', _version: 2 }, patch: { text: 'x'.repeat(count * 400) } }),
   ];
   const reads = [
     call('aggregate', { op: 'count' }),
-    call('query', { where: patch, orderBy: [{ field: 'n', dir: 'desc' }], select: ['n'], limit: 1 }),
+    call('query', { where: patch, orderBy: [{ field: 'n', dir: 'desc' }], select: ['n'], limit: 1, offset: 1 }),
     call('query', { where: { _id: '2' }, select: ['n'] }),
   ];
   const left = count / 2 + 2;
   expect(await Promise.all(reads)).toEqual([
     { value: left },
-    [{ _id: `${count - 2}`, _version: 2, n: count - 2 }],
+    [{ _id: `${count - 4}`, _version: 2, n: count - 4 }],
     [{ _id: '2', _version: 3, n: 3 }],
   ]);
   expect(await Promise.all(writes)).toMatchObject([
@@ -71,6 +74,7 @@ test.each([
     { inserted: 1 },
     { deleted: count / 2 - 1 },
     { updated: 1 },
+    { updated: 0, conflict: true },
   ]);
 });
 
