@@ -106,8 +106,9 @@ test.each([
 test('pagination clamps to the last page, and does nothing for the current one', async () => {
   const onChange = setState('log', '{{ state.log }} {{ this.value }}={{ state.at }}');
   await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages: 10, onChange }], { at: 12 });
-  for (const name of ['Previous page', '10', '9']) await stage.page.getByRole('button', { name, exact: true }).click();
-  expect(await stage.state()).toEqual({ at: 9, log: ' 10=10 9=9' });
+  for (const name of ['Previous page', '10', '9', 'Next page'])
+    await stage.page.getByRole('button', { name, exact: true }).click();
+  expect(await stage.state()).toEqual({ at: 10, log: ' 10=10 9=9 10=10' });
 });
 
 test('the language switcher applies at once, holds for later sessions, and hides when the language is fixed', async () => {
