@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
@@ -115,10 +116,14 @@ test('removing an app stops its queries, and those of another one go on', async 
 test('when the host quits, reads end and the last writes are still done', async () => {
   addRows(3000);
   const reads = [endlessCall(), call('query', { collection: 'other' })];
+  const rows = [{ text: 'x'.repeat(1_500_000) }];
+  const insert = () => call('insert', { collection: 'other', rows });
+  const started = insert();
+  await nextTurn();
   getAppProcesses()?.close();
   await expect(reads[0]).rejects.toMatchObject({ code: 'closing' });
-  const rows = [{ text: 'x'.repeat(2_000_000) }];
-  expect(await call('insert', { collection: 'other', rows })).toMatchObject({ inserted: 1 });
+  expect(await Promise.all([started, insert()])).toMatchObject([{ inserted: 1 }, { inserted: 1 }]);
+  expect(await call('aggregate', { collection: 'other', op: 'count' })).toEqual({ value: 2 });
 });
 
 test('a session that is being saved when the host quits is saved', async () => {

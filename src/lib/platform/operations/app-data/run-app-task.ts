@@ -44,13 +44,17 @@ export async function callOperation(
 
   const isWrite = getOperationEffect(operation) === 'write';
   const call = async () => {
-    // While the host quits, the last writes of the pages still count.
-    const mustRunHere = processes.isClosed && isWrite;
-    if (mustRunHere || !(longParams || (await isLargeCall(name, params, context)))) return callHere();
+    if (!(longParams || (await isLargeCall(name, params, context)))) return callHere();
     // The collection's name may be among `longParams`, and then all access rules are needed.
     const args = [name, params, longParams ? plainContext(context) : contextFor(params, context), longParams];
-    const result = await processes.run(context.appId, 'runOperation', args);
-    return context.forwardsJson ? result : result.parse();
+    try {
+      const result = await processes.run(context.appId, 'runOperation', args);
+      return context.forwardsJson ? result : result.parse();
+    } catch (error) {
+      // While the host quits, the last writes of the pages still count.
+      if (processes.isClosed && isWrite) return callHere();
+      throw error;
+    }
   };
   const collection = `${context.appId}/${textOf(fieldAt(params, 'collection'))}`;
   if (isWrite) return writes.run(collection, call);
