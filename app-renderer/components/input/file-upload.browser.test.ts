@@ -20,7 +20,8 @@ beforeEach(() => {
 });
 
 function showUpload(multiple: boolean): Promise<void> {
-  const onChange = [{ type: 'operation.call', operation: 'store', params: { file: '{{ this.id }} {{ this.type }}' } }];
+  const store = (file: string) => ({ type: 'operation.call', operation: 'store', params: { file } });
+  const onChange = [store('{{ this.id }}'), store('{{ this.type }}')];
   return stage.showNodes([{ type: 'FileUpload', multiple, onChange }]);
 }
 
@@ -36,7 +37,8 @@ test('files are uploaded one after another, each followed by its whole onChange 
   await showUpload(true);
   await pick('a', 'b');
   await shows('Uploaded: b');
-  expect(log).toEqual(['upload a', 'stored id-a text/plain', 'upload b', 'stored id-b text/plain']);
+  const stored = (name: string) => [`upload ${name}`, `stored id-${name}`, 'stored text/plain'];
+  expect(log).toEqual([...stored('a'), ...stored('b')]);
 });
 
 test.each([
@@ -61,5 +63,5 @@ test('a drop counts as a pick, of its first file unless several are allowed', as
   });
   await stage.page.getByText('Drop or click to upload').dispatchEvent('drop', { dataTransfer });
   await shows('Uploaded: a');
-  expect(log).toEqual(['upload a', 'stored id-a text/plain']);
+  expect(log).toEqual(['upload a', 'stored id-a', 'stored text/plain']);
 });

@@ -359,10 +359,16 @@ describe('the preview', () => {
     const reply = { id: 'a', role: 'assistant', text: 'Ready.' };
     const messages = [{ id: 'u', role: 'user', text: 'A shop' }, reply];
     await stage.answer('builder.turnState', { live: false, messages });
+    await stage.answer('builder.syncFromCloud', 'offline');
     await send('A shop');
     await stage.emit();
     await stage.page.evaluate(() => window.tested.bridge.emit('stream:frame', { id: 'turn', kind: 'end' }));
     await text('Built meanwhile').waitFor();
+    await expect.poll(() => stage.requests('builder.syncFromCloud')).toHaveLength(1);
+    expect(await text('Draft synced').count()).toBe(0);
+    await stage.answer('builder.syncFromCloud', {});
+    await send('Go on');
+    await stage.emit(done);
     await text('Draft synced').waitFor();
   });
 });
