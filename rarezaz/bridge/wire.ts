@@ -40,7 +40,10 @@ export type GuardMessage =
     };
 
 export interface Wire {
-  /** Snapshots the message and yields its chunks lazily, so that the receiver works in parallel. */
+  /**
+   * Snapshots the message and yields its chunks lazily, so that the receiver works in parallel. Byte arrays aren't copied,
+   * which would take long for large ones: nobody may change them afterwards.
+   */
   encode(message: PageMessage | HostMessage): Iterator<string, undefined>;
   /** Adds a chunk. Returns the message after its last chunk, `undefined` before. */
   decode(chunk: string): unknown;
@@ -90,7 +93,7 @@ export function openWire(bytesPrefix: string): Wire {
       const replace = function (this: Record<string, unknown>, key: string, value: unknown): unknown {
         // For a Buffer, `value` is already the result of `toJSON`.
         const original = this[key];
-        return original instanceof Uint8Array ? bytesPrefix + (found.push(new Uint8Array(original)) - 1) : value;
+        return original instanceof Uint8Array ? bytesPrefix + (found.push(original) - 1) : value;
       };
       return chunks(JSON.stringify(message, containsBytes(message) ? replace : undefined), found);
     },

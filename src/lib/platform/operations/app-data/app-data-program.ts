@@ -10,7 +10,14 @@ import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { FsObjectStore } from '#infra/storage/fs-object-store.ts';
 import { installLocalObjectStore } from '#infra/storage/object-store.ts';
 import { previewValue } from '#modules/apps/logs/session-logs.ts';
-import type { TaskFailure, TaskPart, TaskReply, TaskRequest } from './app-processes.ts';
+import {
+  partsOf,
+  ReceivedParts,
+  type TaskFailure,
+  type TaskPart,
+  type TaskReply,
+  type TaskRequest,
+} from './app-processes.ts';
 import { TASKS } from './tasks.ts';
 
 /** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
@@ -37,17 +44,16 @@ function endWithHost(): void {
   watcher.on('error', () => {}).unref();
 }
 
-/** The bytes of tasks that haven't arrived yet, by task id. */
-const received = new Map<number, Uint8Array[]>();
+const received = new ReceivedParts();
 
 async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
   try {
-    const parts = received.get(id) ?? [];
-    received.delete(id);
-    const values: unknown[] = args.map(arg => (arg === null ? Buffer.concat(parts) : JSON.parse(arg)));
+    const bytes = received.take(id);
+    const values: unknown[] = args.map(arg => (arg === null ? bytes : JSON.parse(arg)));
     const result: unknown = await Reflect.apply(TASKS[task], undefined, values);
     tryToTruncateLog();
-    return { id, json: Buffer.from(JSON.stringify(result) ?? 'null'), preview: previewValue(result) };
+    for (const part of partsOf(id, Buffer.from(JSON.stringify(result) ?? 'null'))) process.send?.(part);
+    return { id, preview: previewValue(result) };
   } catch (error) {
     // The log may fill the disk. What earlier changes left there must still go into the database, which may grow.
     // If the reserve is too small for that, it stays, because a removal needs it.
@@ -84,6 +90,6 @@ function unwrittenBytes(): number {
 }
 
 process.on('message', async (message: TaskRequest | TaskPart) => {
-  if ('part' in message) received.getOrInsertComputed(message.id, () => []).push(message.part);
+  if ('part' in message) received.add(message);
   else process.send?.(await answer(message));
 });

@@ -5,10 +5,34 @@ import { SerializedJson } from '#base/serialized-json.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import type { TaskName } from './tasks.ts';
 
-/** Of a task's bytes, which are sent ahead of it. Sending much at once would block the host's thread. */
+/** Of a task's bytes or its result, sent ahead of the message. Passing much at once would block the host's thread. */
 export interface TaskPart {
   readonly id: number;
   readonly part: Uint8Array;
+  readonly start: number;
+  /** Of all parts together. */
+  readonly length: number;
+}
+
+export function* partsOf(id: number, bytes: Uint8Array): Generator<TaskPart> {
+  for (let start = 0; start < bytes.length; start += PART_BYTES) {
+    yield { id, part: bytes.subarray(start, start + PART_BYTES), start, length: bytes.length };
+  }
+}
+
+/** Puts parts together where they belong, without a long copy at the end. */
+export class ReceivedParts {
+  readonly #bytes = new Map<number, Uint8Array>();
+
+  add({ id, part, start, length }: TaskPart): void {
+    this.#bytes.getOrInsertComputed(id, () => new Uint8Array(length)).set(part, start);
+  }
+
+  take(id: number): Uint8Array {
+    const bytes = this.#bytes.get(id) ?? new Uint8Array();
+    this.#bytes.delete(id);
+    return bytes;
+  }
 }
 
 export interface TaskRequest {
@@ -20,7 +44,7 @@ export interface TaskRequest {
 
 export interface TaskReply {
   readonly id: number;
-  readonly json?: Uint8Array;
+  /** Of the result, whose JSON came in parts. */
   readonly preview?: unknown;
   readonly failure?: TaskFailure;
 }
@@ -101,6 +125,7 @@ class AppProcess {
   readonly exited: Promise<void>;
   readonly #onEnd: () => void;
   readonly #running = new Map<number, PromiseWithResolvers<SerializedJson>>();
+  readonly #received = new ReceivedParts();
   #count = 0;
   #idleTimer: NodeJS.Timeout | undefined;
 
@@ -112,7 +137,11 @@ class AppProcess {
       // Tells the program when the host ends.
       stdio: ['pipe', 'inherit', 'inherit', 'ipc'],
     });
-    this.#child.on('message', reply => this.#finish(reply as TaskReply));
+    this.#child.on('message', message => {
+      const reply = message as TaskReply | TaskPart;
+      if ('part' in reply) this.#received.add(reply);
+      else this.#finish(reply);
+    });
     this.exited = new Promise(resolve => {
       this.#child.on('error', error => {
         // It has not started, so there will be no 'exit'.
@@ -136,9 +165,7 @@ class AppProcess {
     // The process may end before the caller gets the promise.
     result.promise.catch(() => {});
     const bytes = args.find(arg => arg instanceof Uint8Array);
-    for (let start = 0; bytes && start < bytes.length; start += PART_BYTES) {
-      await this.#send({ id, part: bytes.subarray(start, start + PART_BYTES) });
-    }
+    if (bytes) for (const part of partsOf(id, bytes)) await this.#send(part);
     const texts = args.map(arg => (arg === bytes && bytes ? null : (JSON.stringify(arg) ?? 'null')));
     void this.#send({ id, task, args: texts });
     return result.promise;
@@ -159,11 +186,11 @@ class AppProcess {
     this.#running.clear();
   }
 
-  #finish({ id, json, preview, failure }: TaskReply): void {
+  #finish({ id, preview, failure }: TaskReply): void {
     const result = this.#running.get(id);
     this.#running.delete(id);
-    if (json) result?.resolve(new SerializedJson(json, preview));
-    else if (failure) result?.reject(toError(failure));
+    if (failure) result?.reject(toError(failure));
+    else result?.resolve(new SerializedJson(this.#received.take(id), preview));
     if (this.#running.size > 0) return;
     this.#child.unref();
     this.#child.channel?.unref();
