@@ -93,6 +93,8 @@ test('the reading list finishes a book in one click, and counts all its pages', 
 test('the trip planner keeps a half-typed expense, speaks one language, and starts anew', async () => {
   const app = await open('trip-planner');
   await app.getByRole('link', { name: 'Expenses' }).click();
+  // A new expense starts with the day of the last one.
+  await app.getByRole('row', { name: /^2027/ }).first().waitFor();
   await button(app, 'Add expense').click();
   await app.getByRole('dialog').locator(':focus').waitFor();
   await app.keyboard.type('Umbrella');
