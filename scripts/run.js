@@ -21,6 +21,9 @@ if (!program) {
   process.exit(2);
 }
 
+// npm sends SIGTERM only to the shell that runs this script, which ends without passing it on, maybe during the setup.
+const shell = process.ppid;
+
 const env = setUp();
 if (command === 'test' || command === 'bench') setUpTestPrograms();
 else setUpInterfaceFont();
@@ -35,9 +38,7 @@ function runToEnd(args) {
     const child = spawn(node, args, { cwd: root, env, stdio: 'inherit' });
     // The terminal sends Ctrl+C to both; wait for the child's graceful shutdown.
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && child.kill(signal));
-    // npm sends SIGTERM only to the shell that runs this script, which ends without passing it on.
-    const parent = process.ppid;
-    const watch = setInterval(() => process.ppid !== parent && child.kill('SIGTERM'), 500);
+    const watch = setInterval(() => process.ppid !== shell && child.kill('SIGTERM'), 500);
     child.on('close', (code, signal) => {
       clearInterval(watch);
       done(code ?? 128 + constants.signals[signal]);

@@ -6,9 +6,9 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '../..');
 const program = join(root, 'rarezaz', 'main', 'index.ts');
+const env = { ...process.env, KIVO_RAREZAZ_SMOKE: '1' };
 
 test('the host passes its own check, in a real browser page', async () => {
-  const env = { ...process.env, KIVO_RAREZAZ_SMOKE: '1' };
   const host = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'inherit'] });
   const [output, [exitCode]] = await Promise.all([text(host.stdout), once(host, 'close')]);
   expect(output.match(/^(PASS|FAIL) .*/gm)).toEqual([
@@ -24,4 +24,12 @@ test('the host passes its own check, in a real browser page', async () => {
     'PASS renderer mounted',
   ]);
   expect(exitCode).toBe(0);
+});
+
+test('a host that was started from a menu outlives the menu', async () => {
+  const menu = spawn('sh', ['-c', '"$0" & sleep 1', join(root, 'scripts', 'kivo-rarezaz')], {
+    env,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  expect(await text(menu.stdout)).toContain('PASS renderer mounted');
 });
