@@ -10,6 +10,8 @@ export interface BridgeSettings {
   readonly receiver: string;
   /** Prefix of the placeholder strings that stand for byte arrays. */
   readonly bytesPrefix: string;
+  /** More gain nothing; with fewer, browser and host wait for each other. */
+  readonly maxChunksInFlight: number;
   /** The host's custom schemes. Fetches of these are rewritten to the page's origin. */
   readonly schemes: readonly string[];
 }
@@ -26,9 +28,32 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   if (!send || window.top !== window || window.origin !== settings.origin) return;
 
   const wire = open(settings.bytesPrefix);
+  const sendQueue: Iterator<string, undefined>[] = [];
+  let inFlight = 0;
+  let isUnloading = false;
   function post(message: PageMessage): void {
-    const chunks = wire.encode(message);
-    for (let next = chunks.next(); !next.done; next = chunks.next()) send?.(next.value);
+    sendQueue.push(wire.encode(message));
+    sendNext();
+  }
+  /** All pages share one pipe to the host, so a large message must not fill it. */
+  function sendNext(): void {
+    while (sendQueue[0] && (isUnloading || inFlight < settings.maxChunksInFlight)) {
+      const { value: chunk, done } = sendQueue[0].next();
+      if (done) {
+        sendQueue.shift();
+        continue;
+      }
+      // The host acknowledges all chunks but a message's last.
+      if (!chunk.startsWith('.')) inFlight++;
+      send?.(chunk);
+    }
+  }
+  for (const event of ['beforeunload', 'pagehide']) {
+    window.addEventListener(event, () => {
+      // Afterwards nothing can be sent any more, such as the state that is being saved.
+      isUnloading = true;
+      sendNext();
+    });
   }
 
   const calls = new Map<number, { resolve(reply: unknown): void; reject(error: Error): void }>();
@@ -59,6 +84,10 @@ export function installPageBridge(open: typeof openWire, settings: BridgeSetting
   }
 
   const receiver = {
+    acknowledge(): void {
+      inFlight--;
+      sendNext();
+    },
     receive(chunk: string): void {
       const message = wire.decode(chunk) as HostMessage | undefined;
       if (message) onMessage(message);

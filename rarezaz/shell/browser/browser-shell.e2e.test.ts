@@ -461,16 +461,17 @@ describe('a window', () => {
 
   test('delivers the last calls of a busy page before it closes', async () => {
     const events: string[] = [];
-    host.shell.handle('last', (_page, text) => void events.push(text as string));
+    host.shell.handle('last', (_page, request) => void events.push((request as { event: string }).event));
     const window = await open();
     for (const event of ['closing', 'closed'] as const) window.on(event, () => events.push(event));
     await run(
       window,
-      `for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => kivoRarezaz.invoke('last', event));
-      setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); })`,
+      `const send = event => kivoRarezaz.invoke('last', { event, bytes: new Uint8Array(3_000_000) });
+      for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => send(event));
+      setTimeout(() => { send('earlier'); for (const end = Date.now() + 1500; Date.now() < end; ); })`,
     );
     window.close();
-    await vi.waitFor(() => expect(events).toEqual(['beforeunload', 'pagehide', 'closing', 'closed']));
+    await vi.waitFor(() => expect(events).toEqual(['earlier', 'beforeunload', 'pagehide', 'closing', 'closed']));
     expect(host.shell.allWindows).not.toContain(window);
     expect(window.isDestroyed).toBe(true);
     window.page.send('news', 'dropped');

@@ -3,8 +3,6 @@ import { type HostMessage, openWire, type PageMessage } from '#rarezaz/bridge/wi
 import type { ExecutionContext, RemoteValue } from './protocol.ts';
 import type { Session } from './session.ts';
 
-/** More chunks in flight gain nothing; with fewer, browser and host wait for each other. */
-const MAX_CHUNKS_IN_FLIGHT = 8;
 /** Enough to keep the page busy. Each may be large. */
 const MAX_QUEUED_MESSAGES = 4;
 
@@ -26,7 +24,12 @@ export class PageCalls {
   receive(context: ExecutionContext, chunk: string): PageMessage | undefined {
     // Drop a partial message of a previous document.
     if (this.#receiving?.context !== context) this.#receiving = { context, wire: openWire(this.#settings.bytesPrefix) };
-    return this.#receiving.wire.decode(chunk) as PageMessage | undefined;
+    const message = this.#receiving.wire.decode(chunk) as PageMessage | undefined;
+    if (!message) {
+      const expression = `${this.#settings.receiver}.acknowledge()`;
+      void this.#session.trySend('Runtime.evaluate', { expression, contextId: context.id, silent: true });
+    }
+    return message;
   }
 
   send(context: ExecutionContext, message: HostMessage): void {
@@ -54,7 +57,7 @@ export class PageCalls {
   }
 
   #sendNext(): void {
-    while (this.#inFlight < MAX_CHUNKS_IN_FLIGHT) {
+    while (this.#inFlight < this.#settings.maxChunksInFlight) {
       const [first] = this.#sendQueue;
       if (!first) return;
       const { value: chunk, done } = first.chunks.next();

@@ -21,7 +21,14 @@ export class PageScripts {
 
   constructor({ origin, schemes, usesDevServer }: HostUrls) {
     const bytesPrefix = `${randomName()}:`;
-    this.bridge = { origin, sender: randomName(), receiver: randomName(), bytesPrefix, schemes: [...schemes.keys()] };
+    this.bridge = {
+      origin,
+      sender: randomName(),
+      receiver: randomName(),
+      bytesPrefix,
+      maxChunksInFlight: 8,
+      schemes: [...schemes.keys()],
+    };
     const sender = randomName();
     const isMac = process.platform === 'darwin';
     this.guard = {
