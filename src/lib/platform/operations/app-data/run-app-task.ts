@@ -88,11 +88,13 @@ const areLong = (args: readonly unknown[]): boolean =>
   args.some(arg => arg instanceof Uint8Array) || exceedingField({ args }, TOO_LONG) !== undefined;
 
 async function isLargeCall(operation: string, params: unknown, context: OperationContext): Promise<boolean> {
-  if (operation.startsWith('platform.file.') || areLong([params])) return true;
-  if (operation === 'platform.db.insert') return false;
+  if (operation.startsWith('platform.file.')) return true;
+  // First, because measuring thousands of fields takes long.
   if (['where', 'orderBy', 'patch'].some(name => Object.keys(Object(fieldAt(params, name))).length > MAX_FIELDS)) {
     return true;
   }
+  if (areLong([params])) return true;
+  if (operation === 'platform.db.insert') return false;
   const collection = await findCollection(context, textOf(fieldAt(params, 'collection')));
   if (!collection) return false;
   return isLarge(context.appId, collection.id, fieldAt(params, 'where', '_id'));
