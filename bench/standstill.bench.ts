@@ -31,7 +31,7 @@ const insert = (call: Call, collection: string, rows: unknown) =>
   run(call, 'platform.db.insert', { collection }, { longParams: { utf8: { rows } } });
 const install = (call: Call, parts?: object, meta?: object) => call('apps.installSpec', { spec: spec(parts, meta) });
 
-function installLarge(call: Call, id: string, megabytes = 4): Promise<unknown> {
+function installLarge(call: Call, id: string, megabytes = 8): Promise<unknown> {
   const children = [{ type: 'Text', content: repeat('x', megabytes * 1_000_000) }];
   return install(call, { pages: { main: { type: 'Page', children } } }, { id });
 }
@@ -106,7 +106,7 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     const state = repeat({ text: 'x'.repeat(1000) }, 60_000);
     await call('runtime.saveSessionState', { sessionId: fieldAt(session, 'id'), state: { utf8: state } });
   },
-  'is installed with 4 MB': call => installLarge(call, 'large'),
+  'is installed with 8 MB': call => installLarge(call, 'large'),
   'is refused for its 15 MB': call => installLarge(call, 'large', 15),
 };
 
@@ -190,7 +190,7 @@ const bench: Bench = async () => {
     };
     for (const [name, work] of Object.entries(CASES)) await measure(`one ${name}`, () => work(call));
     for (const id of names(10)) await installLarge(call, id);
-    await measure('ten apps of 4 MB are listed', () => call('apps.list'));
+    await measure('ten apps of 8 MB are listed', () => call('apps.list'));
   } finally {
     await host.remove();
   }

@@ -55,7 +55,7 @@ export class PackageError extends Error {
 }
 
 const LIMITS: ZipLimits = { maxBytes: MAX_PACKAGE_BYTES, maxEntries: 10_000 };
-const MAX_JSON_BYTES = 8 * 1024 * 1024;
+const MAX_JSON_BYTES = 16 * 1024 * 1024;
 
 const MANIFEST = 'manifest.json';
 const SIGNATURE = 'signature.json';

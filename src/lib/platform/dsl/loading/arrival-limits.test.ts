@@ -9,7 +9,7 @@ const fields = (count: number, value: unknown) => Object.fromEntries(names(count
 
 test.each([
   ['data', { data: { collections: { notes: { schema: {}, seed: Array(20_000).fill(fields(13, 1)) } } } }],
-  ['pages', { pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'x'.repeat(5_000_000) }] } } }],
+  ['pages', { pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'x'.repeat(9_000_000) }] } } }],
   ['data.collections', { data: { collections: fields(3000, { schema: {} }) } }],
   ['data.collections.notes.unique', { data: { collections: { notes: { schema: {}, unique: names(300) } } } }],
   ['access.roles', { access: { roles: names(40_000).map(id => ({ id, label: id })) } }],

@@ -5,7 +5,7 @@ import { exceedingField, type SizeLimit } from '../document/document-limits.ts';
 import type { SlotPath } from './slots.ts';
 import { eachAtPath } from './walk.ts';
 
-const WHOLE: SizeLimit = { values: 250_000, chars: 4 * 1024 * 1024 };
+const WHOLE: SizeLimit = { values: 250_000, chars: 8 * 1024 * 1024 };
 /** The host reads it whenever it lists the apps, and builds menus from it. */
 const META: SizeLimit = { values: 20_000, chars: 500_000 };
 
