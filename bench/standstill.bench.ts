@@ -31,7 +31,7 @@ const insert = (call: Call, collection: string, rows: unknown) =>
   run(call, 'platform.db.insert', { collection }, { longParams: { utf8: { rows } } });
 const install = (call: Call, parts?: object, meta?: object) => call('apps.installSpec', { spec: spec(parts, meta) });
 
-function installLarge(call: Call, id: string, megabytes = 8): Promise<unknown> {
+function installLarge(call: Call, id: string, megabytes = 5): Promise<unknown> {
   const children = [{ type: 'Text', content: repeat('x', megabytes * 1_000_000) }];
   return install(call, { pages: { main: { type: 'Page', children } } }, { id });
 }
@@ -65,8 +65,8 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     await install(call, { access: { roles: names(40_000).map(id => ({ id, label: id })) } });
     await run(call, 'platform.db.query', { collection: 'rows' });
   },
-  'has an operation with a list of 20,000 names': async call => {
-    await install(call, operation(`async () => { let x; [${'x,'.repeat(40_000)}] = []; }`));
+  'has an operation with a list of 29,000 names': async call => {
+    await install(call, operation(`async () => { let x; [${'x,'.repeat(29_000)}] = []; }`));
     await run(call, 'run');
   },
   'has an operation of 15 MB': async call => {
@@ -74,8 +74,8 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     await run(call, 'run');
   },
   'has 3,000 collections': call => install(call, { data: { collections: fields(3000, { schema: {}, seed: [] }) } }),
-  'has 500 collections': call => install(call, { data: { collections: fields(500, { schema: {}, seed: [] }) } }),
-  'loses 500 collections': call => call('apps.remove', { appId: 'heavy' }),
+  'has 300 collections': call => install(call, { data: { collections: fields(300, { schema: {}, seed: [] }) } }),
+  'loses 300 collections': call => call('apps.remove', { appId: 'heavy' }),
   'has 300 unique fields': async call => {
     const collection = (_: unknown, index: number) => [`c${index}`, { schema: {}, unique: names(20) }];
     await install(call, { data: { collections: Object.fromEntries(Array.from({ length: 15 }, collection)) } });
@@ -106,7 +106,7 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     const state = repeat({ text: 'x'.repeat(1000) }, 60_000);
     await call('runtime.saveSessionState', { sessionId: fieldAt(session, 'id'), state: { utf8: state } });
   },
-  'is installed with 8 MB': call => installLarge(call, 'large'),
+  'is installed with 5 MB': call => installLarge(call, 'large'),
   'is refused for its 15 MB': call => installLarge(call, 'large', 15),
 };
 
@@ -190,7 +190,7 @@ const bench: Bench = async () => {
     };
     for (const [name, work] of Object.entries(CASES)) await measure(`one ${name}`, () => work(call));
     for (const id of names(10)) await installLarge(call, id);
-    await measure('ten apps of 8 MB are listed', () => call('apps.list'));
+    await measure('ten apps of 5 MB are listed', () => call('apps.list'));
   } finally {
     await host.remove();
   }

@@ -9,12 +9,12 @@ const fields = (count: number, value: unknown) => Object.fromEntries(names(count
 
 test.each([
   ['data', { data: { collections: { notes: { schema: {}, seed: Array(20_000).fill(fields(13, 1)) } } } }],
-  ['pages', { pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'x'.repeat(9_000_000) }] } } }],
+  ['pages', { pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'x'.repeat(6_000_000) }] } } }],
   ['data.collections', { data: { collections: fields(3000, { schema: {} }) } }],
   ['data.collections.notes.unique', { data: { collections: { notes: { schema: {}, unique: names(300) } } } }],
   ['access.roles', { access: { roles: names(40_000).map(id => ({ id, label: id })) } }],
   ['session.titleHint.expression', { session: { titleHint: { expression: `1${' + 1'.repeat(5000)}` } } }],
-  ['operations.send.body', { operations: { send: { ...operation, body: `${operation.body}${' '.repeat(100_000)}` } } }],
+  ['operations.send.body', { operations: { send: { ...operation, body: `${operation.body}${' '.repeat(60_000)}` } } }],
   ['operations.send.paramsSchema', { operations: { send: { ...operation, paramsSchema: fields(64_000, 'string') } } }],
   ['meta.name', { meta: { id: 'app', name: 'x'.repeat(201) } }],
   ['meta.name.en', { meta: { id: 'app', name: { en: 'x'.repeat(201) } } }],

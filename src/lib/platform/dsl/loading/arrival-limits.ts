@@ -5,7 +5,7 @@ import { exceedingField, type SizeLimit } from '../document/document-limits.ts';
 import type { SlotPath } from './slots.ts';
 import { eachAtPath } from './walk.ts';
 
-const WHOLE: SizeLimit = { values: 250_000, chars: 8 * 1024 * 1024 };
+const WHOLE: SizeLimit = { values: 250_000, chars: 5 * 1024 * 1024 };
 /** The host reads it whenever it lists the apps, and builds menus from it. */
 const META: SizeLimit = { values: 20_000, chars: 500_000 };
 
@@ -14,13 +14,13 @@ const LENGTHS: readonly (readonly [path: SlotPath, max: number])[] = [
   [['meta', 'id'], 100],
   [['meta', 'name'], 200],
   [['meta', 'name', '**'], 200],
-  [['data', 'collections'], 500],
+  [['data', 'collections'], 300],
   [['data', 'collections', '**', 'unique'], 20],
   [['access', 'roles'], 500],
   [['session', 'titleHint', 'expression'], 10_000],
   [['operations'], 1000],
   [['operations', '**', 'paramsSchema'], 200],
-  [['operations', '**', 'body'], 100_000],
+  [['operations', '**', 'body'], 60_000],
 ];
 
 /** The path of the first part that is too large, such as `operations.send.body`. */
