@@ -167,6 +167,8 @@ test.each([
   ['12.50 2.00 3.25 100', [12.5, 2, 3.25, 100]],
   ['3.0 12.25 1e-7', [3, 12.25, 1e-7]],
   ['1.9 1.10 2', ['1.9', '1.10', '2']],
+  ['1.2.3 1.10', ['1.2.3', '1.10']],
+  ['3,4,5 12,10', ['3,4,5', '12,10']],
   ['007 12 1e3', ['007', '12', '1e3']],
   ['12345678901234567890 5', ['12345678901234567890', '5']],
   ['0.3333333333333333 -0.0000001', [0.3333333333333333, -0.0000001]],
@@ -175,6 +177,8 @@ test.each([
   ['1,250 950', ['1,250', 950]],
   ['1.250 0.125', [1.25, 0.125]],
   ['12,50 3,5 1.250 -1.234,5', [12.5, 3.5, 1250, -1234.5]],
+  ['12,50 1\u202f234,50 601\u00a0234\u00a0567', [12.5, 1234.5, '601\u00a0234\u00a0567']],
+  ["12.50 1'234.50", [12.5, 1234.5]],
 ])('a column of the texts %s', async (texts, values) => {
   const csv = `x;other\n${texts.replaceAll(' ', ';a\n')};a`;
   const { rows } = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { x: unknown }[] };
@@ -206,6 +210,7 @@ test.each([
 test.each([
   ['mixed line endings', 'a,b\r\n1,x\n2,"y\r\nz"\r3,x\r\n', ['x', 'y\nz', 'x'], []],
   ['a line for spreadsheet programs', 'sep=|\r\na|b\r\n1|x;y,z\r\n', ['x;y,z'], []],
+  ['a tab in a header', 'a\tx;b\n1;x\n', ['x'], []],
   ['decimal commas everywhere', 'a;b;c\n1,5;2,5;3,5\n1,5;2,5;3,5', [2.5, 2.5], []],
   ['an unclosed quote', 'a,b\n1,x\n2,"y\n3,z', ['x', 'y\n3,z'], [expect.stringContaining('row 3 has a quote')]],
 ])('a CSV file with %s', async (_, csv, values, warnings) => {
@@ -218,8 +223,11 @@ test.each([
   ['x.png', Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')],
   ['x.xls', '%PDF-1.7\n'],
   ['x.svg', '<svg><text>a</text></svg>'],
+  ['x.docx', zipSync({ 'word/document.xml': strToU8('<w:p>a</w:p>') })],
+  ['x.doc', Buffer.from('d0cf11e0a1b11ae1', 'hex')],
 ])('%s is refused as a table', async (name, content) => {
-  const refusal = { code: 'file_unsupported_format', message: `'${name}' is not a workbook or CSV file.` };
+  const message = expect.stringContaining(`'${name}' is not a workbook or CSV file`);
+  const refusal = { code: 'file_unsupported_format', message };
   await expect(call('parseExcel', [name, null, content])).rejects.toMatchObject(refusal);
 });
 

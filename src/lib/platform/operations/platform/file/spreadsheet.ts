@@ -80,16 +80,17 @@ function filledColumns(rows: readonly Cells[]): number[] {
  */
 async function readSheet(file: SpreadsheetFile, options: SpreadsheetOptions, warnings: string[]): Promise<Sheet> {
   const { bytes, name, mimeType } = file;
+  const refuse = () => {
+    const reason = 'is not a workbook or CSV file, or it is corrupt or password-protected.';
+    throw new ExpectedError(`'${name}' ${reason}`, 'file_unsupported_format');
+  };
   const start = Buffer.from(bytes.subarray(0, 4)).toString('hex');
   if (WORKBOOK_STARTS.some(signature => start.startsWith(signature))) {
-    return readWorkbook(await inflateWorkbook(bytes), options, warnings);
+    return readWorkbook(await inflateWorkbook(bytes), options, warnings).catch(refuse);
   }
   const text = decodeText(bytes, { language: options.language });
   const isCsv = mimeType?.includes('csv') || name.toLowerCase().endsWith('.csv') || mimeType === 'text/plain';
   if (isCsv) return readCsv(text, file, options, warnings);
-  const refuse = () => {
-    throw new ExpectedError(`'${name}' is not a workbook or CSV file.`, 'file_unsupported_format');
-  };
   // Text holds no null characters, unlike pictures.
   if (text.startsWith('%PDF') || text.slice(0, PROBE).includes('\0')) refuse();
   if (!/^\s*</.test(text)) return readCsv(text, file, options, warnings);
@@ -114,11 +115,10 @@ async function readCsv(
   // Such as "sep=;", which spreadsheet programs write and read.
   const [firstLine = '', separator] = /^sep=(.)\n/i.exec(lines) ?? [];
   const table = lines.slice(firstLine.length);
-  const hasTabs = table.slice(0, table.indexOf('\n')).includes('\t');
   const { data, errors } = csv.parse<string[]>(table, {
     newline: '\n',
     skipEmptyLines: true,
-    delimiter: separator ?? (hasTabs ? '\t' : ''),
+    delimiter: separator ?? '',
     // Of two that fit, the first is taken: numbers can hold commas.
     delimitersToGuess: ['\t', ';', ',', '|'],
   });

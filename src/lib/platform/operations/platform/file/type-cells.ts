@@ -2,11 +2,13 @@
 
 type Row = readonly unknown[];
 
-/** The whole part and the decimals of numbers, by the decimal separator. */
+/** The whole part and the decimals of numbers, by the decimal separator. Without decimals, 601 234 567 is a phone number. */
 const NUMBERS = {
-  '.': /^(-?(?:\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)))(?:\.(\d+))?$/,
-  ',': /^(-?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+))(?:,(\d+))?$/,
+  '.': /^(-?(?:\d+|[1-9]\d{0,2}(?:[,\s'’]\d{3})+(?=\.)))(?:\.(\d+))?$/,
+  ',': /^(-?(?:\d+|[1-9]\d{0,2}(?:(?:\.\d{3})+|(?:[\s'’]\d{3})+(?=,))))(?:,(\d+))?$/,
 };
+/** 1.2.3 tells that 1.10 is a version, and 3,4,5 that 12,10 is a list. */
+const LISTS = { '.': /^\d+(\.\d+){2,}$/, ',': /^\d+(,\d+){2,}$/ };
 /** In 1.250, the separator can be a decimal one or not. */
 const AMBIGUOUS = /^-?[1-9]\d{0,2}[.,]\d{3}$/;
 
@@ -63,20 +65,22 @@ function findSeparator(cells: readonly string[]): Separator | undefined {
 function holdsCodes(cells: readonly string[], separator: Separator): boolean {
   const lengths = new Set<number>();
   let hasTrailingZero = false;
+  let hasList = false;
   for (const cell of cells) {
     const [, whole, decimals = ''] = NUMBERS[separator].exec(cell) ?? [];
+    hasList ||= whole === undefined && LISTS[separator].test(cell);
     if (whole === undefined) continue;
     if (/^-?0\d/.test(whole) || !isExact(plainNumber(whole, decimals))) return true;
     if (decimals !== '') lengths.add(decimals.length);
     // Some programs write 3.0 for 3.
     hasTrailingZero ||= decimals !== '0' && decimals.endsWith('0');
   }
-  return separator === '.' && hasTrailingZero && lengths.size > 1;
+  return (hasList && lengths.size > 0) || (separator === '.' && hasTrailingZero && lengths.size > 1);
 }
 
 function plainNumber(whole: string, decimals = ''): string {
   const significant = decimals.replace(/(?<!0)0+$/, '');
-  return whole.replace(/[.,]/g, '') + (significant && `.${significant}`);
+  return whole.replace(/[^\d-]/g, '') + (significant && `.${significant}`);
 }
 
 /** Every number of up to 15 digits is exact, and some longer ones are. */
