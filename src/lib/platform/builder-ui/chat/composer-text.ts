@@ -3,7 +3,7 @@ import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { keepValue, keptValue } from '#platform/ui-kit/kept-values.ts';
 import { keepUnsentPrompt, takeUnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 import type { BuilderChat } from './turn/builder-chat.ts';
-import { trailingRepeats } from './turn/chat-items.ts';
+import { promptsOf } from './turn/chat-items.ts';
 
 const keyOf = (appId: string) => `builder text ${appId}`;
 
@@ -26,7 +26,7 @@ export function useUnsentPrompt(appId: string, chat: BuilderChat, isAutoStarting
 
 function restorePrompt(appId: string, chat: BuilderChat): void {
   const prompt = takeUnsentPrompt(appId);
-  if (prompt === '' || trailingRepeats(chat.getState().items, prompt) > 0) return;
+  if (prompt === '' || promptsOf(chat.getState().items).at(-1) === prompt) return;
   const typed = keptValue(keyOf(appId), '');
   keepValue(keyOf(appId), typed === '' ? prompt : `${prompt}\n\n${typed}`);
 }

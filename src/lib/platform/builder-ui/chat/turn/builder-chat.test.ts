@@ -265,6 +265,22 @@ describe('a lost connection', () => {
     expect([outcomes(), reply()]).toMatchObject([['success'], { status: 'done', blocks: said('ABC') }]);
   });
 
+  test('follows a turn whose prompt the service has yet to record', async () => {
+    const { messages } = history('Earlier', false);
+    const { chat, invoke, reply } = openChat(
+      {
+        invoke: [[{ type: 'boot', phase: 'container', seq: 0 }]],
+        subscribe: [[text('Built', 1), done]],
+        turnState: [{ live: true, messages }],
+      },
+      { initialMessages: messages },
+    );
+    chat.send('Build');
+    await runToEnd();
+    expect(invoke).toHaveBeenCalledOnce();
+    expect(reply()).toMatchObject({ status: 'done', blocks: said('Built') });
+  });
+
   test('replays a live turn without sequence numbers from its start, without duplicating blocks', async () => {
     const { chat, calls, reply } = openChat({
       invoke: [[text('A'), text('B')]],

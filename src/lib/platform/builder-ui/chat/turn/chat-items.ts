@@ -38,18 +38,17 @@ export const streamingItem = (id: string, blocks: readonly TranscriptBlock[] = [
   status: 'streaming',
 });
 
-/** How many of the last user messages in a row have this text. */
-export function trailingRepeats(items: readonly BuilderChatItem[], text: string): number {
-  const prompts = items.filter(item => item.role === 'user');
-  return prompts.length - 1 - prompts.findLastIndex(prompt => prompt.text !== text);
-}
+export const promptsOf = (items: readonly BuilderChatItem[]): string[] =>
+  items.flatMap(item => (item.role === 'user' ? item.text : []));
 
 /** The prompts whose reply has content, which proves that they reached the service. */
-export const answeredPrompts = (items: readonly BuilderChatItem[]): BuilderChatItem[] =>
-  items.filter((item, index) => {
-    const reply = items[index + 1];
-    return item.role === 'user' && reply?.role === 'assistant' && reply.blocks.length > 0;
-  });
+export const answeredPrompts = (items: readonly BuilderChatItem[]): string[] =>
+  promptsOf(
+    items.filter((_, index) => {
+      const reply = items[index + 1];
+      return reply?.role === 'assistant' && reply.blocks.length > 0;
+    }),
+  );
 
 const AttachmentSchema = z.object({ id: z.string(), name: z.string(), mimeType: lenient(z.string()) });
 export type ChatAttachment = z.infer<typeof AttachmentSchema>;

@@ -14,9 +14,9 @@ import type { ChatEnvironment } from './chat-environment.ts';
 import {
   type AssistantChatItem,
   type BuilderChatItem,
+  promptsOf,
   readChatHistory,
   streamingItem,
-  trailingRepeats,
 } from './chat-items.ts';
 
 const MAX_RESUBSCRIBE_ATTEMPTS = 6;
@@ -55,7 +55,7 @@ export interface TurnRunnerOptions {
   /** The message that the turn appends to. */
   readonly message: AssistantChatItem;
   /** The earlier prompts that the service is known to have. */
-  readonly earlierPrompts: readonly BuilderChatItem[];
+  readonly earlierPrompts: readonly string[];
   readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
 }
 
@@ -181,23 +181,45 @@ export class TurnRunner {
     if (!reply || signal.aborted) return { kind: 'cancelled' };
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
     const items = readChatHistory(reply.messages);
-    const { live } = reply;
-    if (prompt !== undefined) {
-      // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
-      const earlierRepeats = live || hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
-      if (trailingRepeats(items, prompt) <= earlierRepeats) {
-        const isFollowed = hasStarted && items.some(item => item.role === 'user' && item.text === prompt);
-        return isFollowed ? { kind: 'reconciled', items, isNextLive: live } : { kind: 'absent' };
-      }
-      if (!live && items.at(-1)?.role === 'user') return { kind: 'absent' };
-    }
-    return live ? { kind: 'live' } : { kind: 'reconciled', items, isNextLive: false };
+    return findTurn(items, { prompt, hasStarted, earlierPrompts, isAnyLive: reply.live });
   }
 
   #isOver(): boolean {
     return this.#state.sawTerminal || this.#options.signal.aborted;
   }
 }
+
+interface SoughtTurn extends Pick<TurnRunnerOptions, 'earlierPrompts'> {
+  readonly prompt: string | undefined;
+  /** Some of its events have arrived. */
+  readonly hasStarted: boolean;
+  readonly isAnyLive: boolean;
+}
+
+/** Finds out from the service's history what became of a turn. */
+function findTurn(
+  items: readonly BuilderChatItem[],
+  { prompt, hasStarted, earlierPrompts, isAnyLive }: SoughtTurn,
+): TurnStatus {
+  const ended: TurnStatus = { kind: 'reconciled', items, isNextLive: false };
+  if (prompt === undefined) return isAnyLive ? { kind: 'live' } : ended;
+
+  const prompts = promptsOf(items);
+  // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
+  const earlierRepeats = isAnyLive || hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
+  if (trailingRepeats(prompts, prompt) > earlierRepeats) {
+    if (isAnyLive) return { kind: 'live' };
+    return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
+  }
+  if (!hasStarted) return { kind: 'absent' };
+  // The service records a prompt only once its agent runs, which can be long after the turn's first event.
+  if (isAnyLive && prompts.at(-1) === earlierPrompts.at(-1)) return { kind: 'live' };
+  return prompts.includes(prompt) ? { ...ended, isNextLive: isAnyLive } : { kind: 'absent' };
+}
+
+/** How many of the last prompts in a row have this text. */
+const trailingRepeats = (prompts: readonly string[], text: string): number =>
+  prompts.length - 1 - prompts.findLastIndex(prompt => prompt !== text);
 
 const aborted = (signal: AbortSignal): Promise<undefined> =>
   new Promise(resolve => signal.addEventListener('abort', () => resolve(undefined), { once: true }));
