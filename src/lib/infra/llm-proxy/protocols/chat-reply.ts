@@ -24,7 +24,10 @@ const mapFinishReason = (reason: unknown): StopReason => STOP_REASONS.get(reason
 const firstChoice = (reply: Json): Json | undefined => recordsOf(reply.choices)[0];
 
 /** Some providers report a failure with a 2xx status, or in the middle of a stream. */
-export const isFailedChatReply = (reply: Json): boolean => Boolean(reply.error) && !firstChoice(reply);
+export function isFailedChatReply(reply: Json): boolean {
+  const choice = firstChoice(reply);
+  return Boolean(reply.error) && (!choice || choice.finish_reason === 'error');
+}
 
 export function chatResponseToAnthropic(reply: Json): AnthropicMessage {
   const choice = firstChoice(reply);
@@ -48,8 +51,10 @@ class ChatStreamMachine implements SseStreamMachine {
   readonly #writer: BlockWriter;
   /** The open thinking or text block. Opening any other block closes it. */
   #prose: { readonly type: 'thinking' | 'text'; readonly index: number } | undefined;
-  /** Block indexes by tool-call index. They stay open until the end, because parallel calls interleave. */
-  readonly #toolBlocks = new Map<number, number>();
+  /** Block indexes of the tool calls. They stay open until the end, because parallel calls interleave. */
+  readonly #toolBlocks: number[] = [];
+  /** By tool-call index. */
+  readonly #latestCalls = new Map<number, { readonly id: string; readonly block: number }>();
   #stopReason: StopReason | undefined;
   #usage: Json | undefined;
 
@@ -65,22 +70,22 @@ class ChatStreamMachine implements SseStreamMachine {
     const chunk = recordOf(frame);
     if (isPlainRecord(chunk.usage)) this.#usage = chunk.usage;
     const choice = firstChoice(chunk);
-    if (choice) {
-      this.#writer.start(chunk);
-      this.#onChoice(choice);
-    } else if (isFailedChatReply(chunk)) {
+    if (isFailedChatReply(chunk)) {
       this.#writer.error(failureMessage(chunk));
       this.finalize();
+    } else if (choice) {
+      this.#writer.start(chunk);
+      this.#onChoice(choice);
     }
   }
 
   finalize(): void {
     // In index order: an open prose block is always the newest.
-    for (const index of this.#toolBlocks.values()) this.#writer.close(index);
+    for (const index of this.#toolBlocks) this.#writer.close(index);
     this.#closeProse();
     const reason = this.#stopReason ?? 'end_turn';
     // Some providers end tool calls with "stop". A call that was cut off must not run.
-    this.#writer.end(reason === 'end_turn' && this.#toolBlocks.size > 0 ? 'tool_use' : reason, this.#usage);
+    this.#writer.end(reason === 'end_turn' && this.#toolBlocks.length > 0 ? 'tool_use' : reason, this.#usage);
   }
 
   #onChoice(choice: Json): void {
@@ -88,19 +93,29 @@ class ChatStreamMachine implements SseStreamMachine {
     const [thinking, text] = [textOf(delta.reasoning_content), textOf(delta.content)];
     if (thinking) this.#writer.delta(this.#proseBlock('thinking'), { type: 'thinking_delta', thinking });
     if (text) this.#writer.delta(this.#proseBlock('text'), { type: 'text_delta', text });
-    for (const call of recordsOf(delta.tool_calls)) this.#onToolCall(call);
+    for (const [position, call] of recordsOf(delta.tool_calls).entries()) this.#onToolCall(call, position);
     if (choice.finish_reason) this.#stopReason = mapFinishReason(choice.finish_reason);
   }
 
-  #onToolCall(call: Json): void {
-    const key = typeof call.index === 'number' ? call.index : 0;
+  #onToolCall(call: Json, position: number): void {
     const { name, arguments: json } = recordOf(call.function);
-    const index = this.#toolBlocks.getOrInsertComputed(key, () => {
-      this.#closeProse();
-      const id = textOf(call.id) || `${this.#writer.messageId}_t${key}`;
-      return this.#writer.open({ type: 'tool_use', id, name: textOf(name) || 'unknown_tool', input: {} });
-    });
-    if (textOf(json)) this.#writer.delta(index, { type: 'input_json_delta', partial_json: textOf(json) });
+    const id = textOf(call.id);
+    const key = typeof call.index === 'number' ? call.index : position;
+    let latest = this.#latestCalls.get(key);
+    // Some providers give parallel calls no index, or all the same. Only the first piece of a call names its function.
+    if (!latest || (textOf(name) && id !== latest.id)) {
+      latest = { id, block: this.#openToolBlock(id, textOf(name)) };
+      this.#latestCalls.set(key, latest);
+    }
+    if (textOf(json)) this.#writer.delta(latest.block, { type: 'input_json_delta', partial_json: textOf(json) });
+  }
+
+  #openToolBlock(callId: string, name: string): number {
+    this.#closeProse();
+    const id = callId || `${this.#writer.messageId}_t${this.#toolBlocks.length}`;
+    const index = this.#writer.open({ type: 'tool_use', id, name: name || 'unknown_tool', input: {} });
+    this.#toolBlocks.push(index);
+    return index;
   }
 
   #proseBlock(type: 'thinking' | 'text'): number {

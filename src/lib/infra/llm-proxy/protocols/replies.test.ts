@@ -102,6 +102,20 @@ test('chat blocks: prose closes on a switch, tool calls stay open to the end', a
   expect(events[8].content_block).toMatchObject({ id: 'msg_stream_t0', name: 'unknown_tool' });
 });
 
+test.each([
+  ['an index of their own', [0, 1]],
+  ['the same index', [0, 0]],
+  ['no index', []],
+])('parallel tool calls with %s stay apart', async (_, [first, second]) => {
+  const piece = (index: number | undefined, id: string | undefined, json: string) =>
+    chunk({ tool_calls: [{ index, id, function: { name: id && 'f', arguments: json } }] });
+  const frames = [piece(first, 'a', '{"x"'), piece(first, undefined, ':1}'), piece(second, 'b', '{}'), '[DONE]'];
+  const { events } = await translateStream('openai-chat', encodeEvents(frames));
+  const input = ['', ''];
+  for (const { index, delta } of events) if (delta?.partial_json) input[index] += delta.partial_json;
+  expect(input).toEqual(['{"x":1}', '{}']);
+});
+
 const filtered = JSON.stringify({ ...chunk({}, 'content_filter'), usage: {} });
 
 test.each([
@@ -130,6 +144,7 @@ test.each([
   ['openai-chat', 'at the output limit', [chatCall, chunk({}, 'length')], 'max_tokens'],
   ['openai-chat', 'by a filter', [chatCall, chunk({}, 'content_filter')], 'refusal'],
   ['openai-chat', 'with the stream', [chatCall], 'error'],
+  ['openai-chat', 'with an error', [chatCall, { ...chunk({}, 'error'), error: { message: 'Gone' } }], 'error'],
   ['openai-chat', 'but for its finish reason', [chatCall, '[DONE]'], 'tool_use'],
   ['openai-responses', 'at the output limit', [responsesCall, incomplete('max_output_tokens')], 'max_tokens'],
   ['openai-responses', 'by a filter', [responsesCall, incomplete('content_filter')], 'end_turn'],
