@@ -123,6 +123,16 @@ test('restores the saved bounds unless the app declines', async () => {
   expect(await reopen()).not.toHaveProperty('x');
 });
 
+test('a second window of an app opens in the same size, but not on top of the first one', async () => {
+  await install({ singleInstance: false });
+  const bounds = { x: 10, y: 20, width: 500, height: 400 };
+  apps.setWindowBounds('a:1', bounds);
+  expect((await open()).options).toMatchObject(bounds);
+  const { options } = await open();
+  expect(options).toMatchObject({ width: 500, height: 400 });
+  expect(options).not.toHaveProperty('x');
+});
+
 test('the launchpad opens where it was, not where an app was', async () => {
   await install();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -59,7 +59,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const perSession = mode === 'documents';
     const perOpening = !perSession && rarezaz?.singleInstance === false;
     const remembersBounds = rarezaz?.window?.remember !== false;
-    const bounds = remembersBounds && !perSession ? apps.windowBounds(appId) : null;
+    const saved = remembersBounds && !perSession ? apps.windowBounds(appId) : null;
     const route = `/app/${encodeURIComponent(appId)}/s/${encodeURIComponent(session)}`;
 
     // No `await` from here on, so that concurrent calls share one window.
@@ -70,6 +70,8 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
       bringToFront(existing);
       return existing;
     }
+    // A second window at the saved position would hide the first one.
+    const bounds = saved && this.runningAppIds().includes(appId) ? { width: saved.width, height: saved.height } : saved;
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
     if (remembersBounds) rememberBounds(window, bounds => apps.setWindowBounds(appId, bounds));

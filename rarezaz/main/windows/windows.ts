@@ -47,7 +47,7 @@ export interface AppWindowOptions {
   /** The window options from the app's document. */
   readonly window?: RarezazWindow | undefined;
   /** The saved bounds, which override the declared size. */
-  readonly bounds?: Bounds | null | undefined;
+  readonly bounds?: Partial<Bounds> | null | undefined;
 }
 
 export function createAppWindow(
