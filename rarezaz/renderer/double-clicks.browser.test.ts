@@ -10,12 +10,18 @@ beforeAll(async () => {
 afterAll(() => stage.close());
 
 const button = (label: string, props: object = {}) => ({ type: 'Button', label, ...props });
-/** Unlike Playwright's own, it doesn't wait for the same element. */
-async function doubleClick(label: string): Promise<void> {
-  const control = stage.page.getByText(label, { exact: true });
-  const { x, y, width, height } = (await control.boundingBox()) ?? expect.fail();
-  await stage.page.mouse.dblclick(x + width / 2, y + height / 2);
+/** Clicks at once on whatever is there. Chromium counts such clicks to three, and begins again. */
+async function clickFast(label: string, times: number): Promise<void> {
+  const { page } = stage;
+  const { x, y, width, height } = (await page.getByText(label, { exact: true }).boundingBox()) ?? expect.fail();
+  await page.mouse.move(x + width / 2, y + height / 2);
+  for (let click = 0; click < times; click++) {
+    const clickCount = (click % 3) + 1;
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
 }
+const doubleClick = (label: string) => clickFast(label, 2);
 const count = setState('count', '{{ state.count + 1 }}');
 
 /** A table whose rows can be deleted. */
@@ -69,6 +75,23 @@ test.each<[string, ComponentNode[], string, object]>([
   await stage.showNodes(nodes, state);
   await doubleClick(label);
   expect(await stage.state()).toMatchObject(expected);
+});
+
+test('fast clicks stop once at what has changed, and then go on', async () => {
+  const steps = ['One', 'Two', 'Three', 'Four'].map(label => ({ label, children: [] }));
+  await stage.showNodes([{ type: 'Stepper', steps, onComplete: count }], { count: 0 });
+  await clickFast('Next', 4);
+  expect(await stage.state()).toEqual({ count: 0 });
+  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c', 'd'].map(id => ({ id })) });
+  await clickFast('Delete a', 5);
+  expect(await stage.state()).toMatchObject({ rows: [{ id: 'd' }] });
+});
+
+test('fast clicks add rows below the one that they are on', async () => {
+  const copy = { label: 'Copy', onClick: setState('rows', '{{ state.rows.concat([{name: "x"}]) }}') };
+  await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', rowActions: [copy] }], { rows: [{ name: 'x' }] });
+  await clickFast('Copy', 3);
+  expect((await stage.state()).rows).toHaveLength(4);
 });
 
 test('the key after a double click does not press what has moved under the pointer', async () => {

@@ -9,20 +9,22 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  * row's "Delete". Nor does that control get the focus, or the next key would press it.
  */
 export function guardDoubleClicks(): void {
-  const isSecondPress = followPresses();
-  // Undefined if the first click was in another page.
-  let pressed: Element | null | undefined;
-  let rowCount: number | undefined;
-  const isOther = (control: Element | null) => control !== pressed || countRows(control) !== rowCount;
+  const findFirstPress = followPresses();
+  let pressed: Element | null = null;
+  let rowCount = 0;
+  let first: 'here' | 'elsewhere' | undefined;
+  let isDropped = false;
+  const isOther = (control: Element | null) => control !== pressed || countRows(control) < rowCount;
   window.addEventListener(
     'mousedown',
     event => {
       const control = controlAt(event);
-      if (event.detail === 1) {
-        pressed = isSecondPress(event) ? undefined : control;
-        rowCount = countRows(control);
-      }
-      if (isOther(control)) drop(event);
+      first = findFirstPress(event);
+      isDropped = first === 'elsewhere' || (first === 'here' && isOther(control));
+      // Whoever goes on clicking means what the dropped click has found.
+      pressed = control;
+      rowCount = countRows(control);
+      if (isDropped) drop(event);
     },
     true,
   );
@@ -30,9 +32,9 @@ export function guardDoubleClicks(): void {
     'click',
     event => {
       // Keys and scripts click with a `detail` of 0.
-      if (event.detail === 0 || (event.detail === 1 && pressed !== undefined)) return;
+      if (event.detail === 0 || !first) return;
       const control = controlAt(event);
-      if (isOther(control) || control?.matches(ONCE)) drop(event);
+      if (isDropped || isOther(control) || control?.matches(ONCE)) drop(event);
     },
     true,
   );
@@ -48,19 +50,20 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
 /**
- * Returns a function that recognizes the second press of a double click whose first one, in another window, has brought
- * this window under the pointer. Chromium counts the clicks of each window separately.
+ * Returns a function that tells where the press before this one was, if the two make a double click. The first one may
+ * have brought this window under the pointer. Chromium's `detail` counts the clicks of each window, and only to three.
  */
-function followPresses(): (press: MouseEvent) => boolean {
+function followPresses(): (press: MouseEvent) => 'here' | 'elsewhere' | undefined {
   const page = Math.random();
-  return ({ screenX, screenY }) => {
+  return ({ detail, screenX, screenY, timeStamp }) => {
+    const at = performance.timeOrigin + timeStamp;
     const last = JSON.parse(localStorage.getItem(LAST_PRESS) ?? '{}');
-    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, at: Date.now(), screenX, screenY }));
-    return (
-      last.page !== page &&
-      Date.now() - last.at < DOUBLE_CLICK_MS &&
-      Math.hypot(last.screenX - screenX, last.screenY - screenY) < DOUBLE_CLICK_PX
-    );
+    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, detail, at, screenX, screenY }));
+    const isNear =
+      Math.abs(at - last.at) < DOUBLE_CLICK_MS &&
+      Math.hypot(last.screenX - screenX, last.screenY - screenY) < DOUBLE_CLICK_PX;
+    if (last.page !== page) return isNear ? 'elsewhere' : undefined;
+    return detail > 1 || (last.detail === 3 && isNear) ? 'here' : undefined;
   };
 }
 
@@ -70,5 +73,5 @@ function controlAt({ target }: Event): Element | null {
 }
 
 /** When a row without an id is deleted, its elements go on to show the next row. But then there are fewer of them. */
-const countRows = (control: Element | null): number | undefined =>
-  control?.closest('li, tr')?.parentElement?.childElementCount;
+const countRows = (control: Element | null): number =>
+  control?.closest('li, tr')?.parentElement?.childElementCount ?? 0;
