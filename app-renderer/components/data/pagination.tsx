@@ -20,6 +20,10 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
       <PageButton aria-label={t('previousPage')} disabled={current <= 1} onClick={() => goTo(current - 1)}>
         ‹
       </PageButton>
+      {/* Not at the end, where the next page's buttons would move it away from the pointer. */}
+      <PageButton aria-label={t('nextPage')} disabled={current >= total} onClick={() => goTo(current + 1)}>
+        ›
+      </PageButton>
       {pageWindow(current, total).map((page, index) =>
         page === '…' ? (
           <span key={index === 1 ? 'leading gap' : 'trailing gap'} className="px-1.5 text-muted-foreground">
@@ -31,9 +35,6 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
           </PageButton>
         ),
       )}
-      <PageButton aria-label={t('nextPage')} disabled={current >= total} onClick={() => goTo(current + 1)}>
-        ›
-      </PageButton>
     </nav>
   );
 }

@@ -92,12 +92,12 @@ test.each(['Navbar', 'SideNav'])(
 );
 
 test.each([
-  [1, 7, '‹1234567›'],
-  [1, 10, '‹12…10›'],
-  [3, 10, '‹1234…10›'],
-  ['5.9', '{{ 5 + 5 }}', '‹1…456…10›'],
-  [12, 10, '‹1…10›'],
-  ['first', '{{ state.missing }}', '‹1›'],
+  [1, 7, '‹›1234567'],
+  [1, 10, '‹›12…10'],
+  [3, 10, '‹›1234…10'],
+  ['5.9', '{{ 5 + 5 }}', '‹›1…456…10'],
+  [12, 10, '‹›1…10'],
+  ['first', '{{ state.missing }}', '‹›1'],
 ])('pagination at page %j of %j shows %s', async (at, totalPages, shown) => {
   await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages }], { at });
   expect(await stage.page.getByRole('navigation', { name: 'Pagination' }).textContent()).toBe(shown);
