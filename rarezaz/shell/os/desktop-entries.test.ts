@@ -60,6 +60,19 @@ test('links and files open the program that was registered for them', async () =
   await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toMatch(/^1 0 .*a( |%20)b\.kivotest\n$/));
 });
 
+test.runIf(isInstalled('gio'))('menus start a program whose folder has any name', async () => {
+  const folder = join(home, `50% "off" $HOME's`);
+  mkdirSync(folder);
+  const program = join(folder, 'host');
+  writeFileSync(program, `#!/bin/sh\necho "$1" > "$HOME/started"\n`);
+  chmodSync(program, 0o755);
+  const launcher = join(home, 'kivo-notes.desktop');
+  const exec = desktopEntryExec([program, 'kivotest://open/a%20b']);
+  writeFileSync(launcher, launcherRarezazEntry({ name: 'Notes', exec, iconPath: null }));
+  execFileSync('gio', ['launch', launcher]);
+  await vi.waitFor(() => expect(readFileSync(join(home, 'started'), 'utf8')).toBe('kivotest://open/a%20b\n'));
+});
+
 test.runIf(process.platform === 'linux')('links are taken out of the command line, and out of the environment', () => {
   const program = join(home, 'program.mjs');
   const tools = JSON.stringify(join(import.meta.dirname, 'desktop-entries.ts'));

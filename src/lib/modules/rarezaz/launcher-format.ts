@@ -107,7 +107,9 @@ export function launcherRarezazEntry({ name, exec, iconPath }: DesktopEntry): st
  * field codes such as %u, shell-like quotes), so it is encoded in the reverse order.
  */
 export function desktopEntryExec(command: readonly string[]): string {
-  const quoted = command.map(argument => `"${argument.replace(/["\\$`]/g, '\\$&')}"`).join(' ');
+  // GIO looks for the first program before it decodes the field codes, and hides an entry whose program it can't find.
+  const findable = command[0]?.includes('%') ? ['env', ...command] : command;
+  const quoted = findable.map(argument => `"${argument.replace(/["\\$`]/g, '\\$&')}"`).join(' ');
   return escapeEntryValue(quoted.replaceAll('%', '%%'));
 }
 
