@@ -162,7 +162,8 @@ export function installPageMenus(List: typeof MenuList, settings: MenuSettings):
       if (!list) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      onKeyDown(event, list);
+      // A held key would close the menu that it has opened.
+      if (!event.repeat || event.key.startsWith('Arrow')) onKeyDown(event, list);
     },
     true,
   );

@@ -99,7 +99,7 @@ test('the bar takes its own strip of the window, also after a reload, unless it 
 });
 
 test('the keyboard reaches every enabled item, and the page receives no key events', async () => {
-  const { run, press, focused, openMenus, chosen } = await openWindow(item => [
+  const { session, run, press, focused, openMenus, chosen } = await openWindow(item => [
     submenu(
       'File',
       item('Off', { enabled: false }),
@@ -112,6 +112,7 @@ test('the keyboard reaches every enabled item, and the page receives no key even
   await run(`document.querySelector('input').focus()`);
   await press('F10');
   await expect.poll(focused).toBe('New');
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'F10', autoRepeat: true });
   await run(`window.received = []; document.addEventListener('keydown', event => received.push(event.key), true)`);
   const steps = [
     ['ArrowDown', 'Recent'],
