@@ -3,6 +3,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ExpectedError } from '#infra/errors.ts';
+import { OperationParamsError } from '../operation.ts';
 import type { TaskName } from './tasks.ts';
 
 /** Of a task's bytes or its result, sent ahead of the message. Passing much at once would block the host's thread. */
@@ -199,5 +200,7 @@ class AppProcess {
 }
 
 function toError({ isExpected, message, code = '', errcode, details }: TaskFailure): Error {
-  return isExpected ? new ExpectedError(message, code, details) : Object.assign(new Error(message), { errcode });
+  if (!isExpected) return Object.assign(new Error(message), { errcode });
+  // Callers report it in another way than other expected errors.
+  return code === 'invalid_params' ? new OperationParamsError(message) : new ExpectedError(message, code, details);
 }

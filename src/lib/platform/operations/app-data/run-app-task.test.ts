@@ -11,6 +11,7 @@ import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { invokeUnlogged } from '../invoke.ts';
+import { OperationParamsError } from '../operation.ts';
 import { AppProcesses, getAppProcesses, installAppProcesses } from './app-processes.ts';
 import { runAppTask } from './run-app-task.ts';
 
@@ -88,14 +89,14 @@ test('a caller that only forwards a large result gets its text', async () => {
   expect(preview).toMatchObject({ kind: 'array', length: 3000, head: [{ n: 0 }, { n: 1 }, { n: 2 }] });
 });
 
-test('errors keep their code and details', async () => {
+test('errors keep their class, code and details', async () => {
   data.sqlite.exec(`CREATE UNIQUE INDEX ${table.replace('c_', 'ix_')}_n ON ${table} (json_extract(data, '$.n'))`);
   addRows(3000);
   await expect(call('update', { where: {}, patch: { n: 1 } })).rejects.toMatchObject({
     code: 'unique_violation',
     details: { field: 'n' },
   });
-  await expect(call('delete', { where: { n: [] } })).rejects.toMatchObject({ code: 'invalid_params' });
+  await expect(call('delete', { where: { n: [] } })).rejects.toThrow(OperationParamsError);
 });
 
 /** A call that is long enough for the app's process, and never ends there. */
