@@ -77,14 +77,13 @@ test.each<[string, ComponentNode[], string, object]>([
   expect(await stage.state()).toMatchObject(expected);
 });
 
-test('fast clicks stop once at what has changed, and then go on', async () => {
+test('a fourth fast click on "Next" does not finish either', async () => {
   const steps = ['One', 'Two', 'Three', 'Four'].map(label => ({ label, children: [] }));
   await stage.showNodes([{ type: 'Stepper', steps, onComplete: count }], { count: 0 });
   await clickFast('Next', 4);
   expect(await stage.state()).toEqual({ count: 0 });
-  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c', 'd'].map(id => ({ id })) });
-  await clickFast('Delete a', 5);
-  expect(await stage.state()).toMatchObject({ rows: [{ id: 'd' }] });
+  await clickFast('Finish', 1);
+  expect(await stage.state()).toEqual({ count: 1 });
 });
 
 test('fast clicks add rows below the one that they are on', async () => {

@@ -10,20 +10,21 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  */
 export function guardDoubleClicks(): void {
   const findFirstPress = followPresses();
+  let firstPress: ReturnType<typeof findFirstPress>;
   let pressed: Element | null = null;
   let rowCount = 0;
-  let first: 'here' | 'elsewhere' | undefined;
   let isDropped = false;
   const isOther = (control: Element | null) => control !== pressed || countRows(control) < rowCount;
   window.addEventListener(
     'mousedown',
     event => {
       const control = controlAt(event);
-      first = findFirstPress(event);
-      isDropped = first === 'elsewhere' || (first === 'here' && isOther(control));
-      // Whoever goes on clicking means what the dropped click has found.
-      pressed = control;
-      rowCount = countRows(control);
+      firstPress = findFirstPress(event);
+      isDropped = firstPress === 'elsewhere' || (firstPress === 'here' && isOther(control));
+      if (event.detail === 1) {
+        pressed = control;
+        rowCount = countRows(control);
+      }
       if (isDropped) drop(event);
     },
     true,
@@ -32,7 +33,7 @@ export function guardDoubleClicks(): void {
     'click',
     event => {
       // Keys and scripts click with a `detail` of 0.
-      if (event.detail === 0 || !first) return;
+      if (event.detail === 0 || !firstPress) return;
       const control = controlAt(event);
       if (isDropped || isOther(control) || control?.matches(ONCE)) drop(event);
     },
@@ -50,8 +51,8 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
 /**
- * Returns a function that tells where the press before this one was, if the two make a double click. The first one may
- * have brought this window under the pointer. Chromium's `detail` counts the clicks of each window, and only to three.
+ * Returns a function that recognizes the second press of a double click, and tells in which window the first one was: that
+ * may have brought this window under the pointer. Chromium's `detail` counts the clicks of each window, and only to three.
  */
 function followPresses(): (press: MouseEvent) => 'here' | 'elsewhere' | undefined {
   const page = Math.random();
