@@ -20,21 +20,29 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
       <PageButton aria-label={t('previousPage')} disabled={current <= 1} onClick={() => goTo(current - 1)}>
         ‹
       </PageButton>
-      {/* Not at the end, where the next page's buttons would move it away from the pointer. */}
+      {/* As wide as its longest list, so that the next button stays under the pointer. */}
+      <span
+        className="flex flex-wrap items-center gap-1"
+        style={{ minWidth: `min(100%, ${Math.min(total, 7) * 40 - 4}px)` }}
+      >
+        {pageWindow(current, total).map((page, index) =>
+          page === '…' ? (
+            <span
+              key={index === 1 ? 'leading gap' : 'trailing gap'}
+              className="w-[36px] text-center text-muted-foreground"
+            >
+              {page}
+            </span>
+          ) : (
+            <PageButton key={page} aria-current={page === current ? 'page' : undefined} onClick={() => goTo(page)}>
+              {page}
+            </PageButton>
+          ),
+        )}
+      </span>
       <PageButton aria-label={t('nextPage')} disabled={current >= total} onClick={() => goTo(current + 1)}>
         ›
       </PageButton>
-      {pageWindow(current, total).map((page, index) =>
-        page === '…' ? (
-          <span key={index === 1 ? 'leading gap' : 'trailing gap'} className="px-1.5 text-muted-foreground">
-            {page}
-          </span>
-        ) : (
-          <PageButton key={page} aria-current={page === current ? 'page' : undefined} onClick={() => goTo(page)}>
-            {page}
-          </PageButton>
-        ),
-      )}
     </nav>
   );
 }

@@ -92,12 +92,12 @@ test.each(['Navbar', 'SideNav'])(
 );
 
 test.each([
-  [1, 7, '‹›1234567'],
-  [1, 10, '‹›12…10'],
-  [3, 10, '‹›1234…10'],
-  ['5.9', '{{ 5 + 5 }}', '‹›1…456…10'],
-  [12, 10, '‹›1…10'],
-  ['first', '{{ state.missing }}', '‹›1'],
+  [1, 7, '‹1234567›'],
+  [1, 10, '‹12…10›'],
+  [3, 10, '‹1234…10›'],
+  ['5.9', '{{ 5 + 5 }}', '‹1…456…10›'],
+  [12, 10, '‹1…10›'],
+  ['first', '{{ state.missing }}', '‹1›'],
 ])('pagination at page %j of %j shows %s', async (at, totalPages, shown) => {
   await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages }], { at });
   expect(await stage.page.getByRole('navigation', { name: 'Pagination' }).textContent()).toBe(shown);
@@ -109,6 +109,15 @@ test('pagination clamps to the last page, and does nothing for the current one',
   for (const name of ['Previous page', '10', '9', 'Next page'])
     await stage.page.getByRole('button', { name, exact: true }).click();
   expect(await stage.state()).toEqual({ at: 10, log: ' 10=10 9=9 10=10' });
+});
+
+test('repeated clicks at one place go through all pages', async () => {
+  await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages: 10 }], { at: 1 });
+  const next = await stage.page.getByRole('button', { name: 'Next page' }).boundingBox();
+  for (let at = 2; at <= 10; at++) {
+    await stage.page.mouse.click((next?.x ?? 0) + 18, (next?.y ?? 0) + 18);
+    await expect.poll(stage.state).toEqual({ at });
+  }
 });
 
 test('the language switcher applies at once, holds for later sessions, and hides when the language is fixed', async () => {
