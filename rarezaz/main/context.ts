@@ -3,7 +3,6 @@ import type { DesktopShell } from '../shell/desktop-shell.ts';
 import type { AppSessions } from './apps/app-sessions.ts';
 import type { AppStore } from './apps/app-store.ts';
 import type { CloudClient } from './cloud/cloud.ts';
-import type { DraftRights } from './consent/draft-rights.ts';
 import type { RarezazIntegration } from './integration/integration.ts';
 import type { Launchers } from './integration/launcher.ts';
 import type { NativeRarezazHost } from './runtime/rarezaz-host.ts';
@@ -26,7 +25,6 @@ export interface HostContext {
   readonly runtimeApi: RuntimeApi;
   readonly streams: StreamHub;
   readonly cloud: CloudClient;
-  readonly draftRights: DraftRights;
   readonly access: PageAccess;
   readonly windows: AppWindows;
   readonly launchpad: Launchpad;

@@ -75,7 +75,7 @@ export interface HostCalls {
   'cloud.request': Call<CloudProxyRequest, CloudProxyResponse>;
 
   'builder.open': Call<{ appId: string; sessionId?: string | undefined }, OpenedBuilder>;
-  'builder.previewSpec': Call<{ appId: string; spec: unknown }, PreviewSpecResult>;
+  'builder.previewSpec': Call<{ appId: string; spec: unknown; mayAsk?: boolean | undefined }, PreviewSpecResult>;
   /** Replies with the numbers of rows and assets copied. */
   'builder.syncFromCloud': Call<{ appId: string }, { readonly collections: number; readonly assets: number }>;
   'builder.answer': Call<BuilderAnswer, Done>;

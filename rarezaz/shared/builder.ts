@@ -1,11 +1,12 @@
 import type { MissingRequirement } from '#platform/dsl/compatibility/compatibility.ts';
 import type { SessionState } from '#platform/runtime/transport/transport.ts';
 import type { ModelTier } from './cloud.ts';
-import type { AppTarget, AppViewer, InstalledApp } from './installed-app.ts';
+import type { AppAbility, AppTarget, AppViewer, InstalledApp } from './installed-app.ts';
 
 /** Everything the Builder screen needs to open an app. */
 export interface OpenedBuilder {
   readonly app: InstalledApp;
+  readonly withheld: readonly AppAbility[];
   /** The draft as the service sent it, which this host may be unable to install. */
   readonly spec: unknown;
   readonly target: AppTarget;
@@ -49,4 +50,5 @@ export interface PreviewSpecResult {
   readonly missing: readonly MissingRequirement[];
   /** Empty if the install was refused without naming a version. */
   readonly minHostVersion: string;
+  readonly withheld: readonly AppAbility[];
 }

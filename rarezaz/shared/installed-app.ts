@@ -70,6 +70,8 @@ export type InstallResult = FinishedInstall | FailedInstall;
 export interface FinishedInstall {
   readonly ok: true;
   readonly app: InstalledApp;
+  /** What the document asks for, but the user hasn't allowed. */
+  readonly withheld: readonly AppAbility[];
   /** The app has an open window, which keeps the version that it has loaded. */
   readonly isRunning?: boolean;
 }

@@ -112,10 +112,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const parsed = AppSpecSchema.safeParse(input.spec);
     if (!parsed.success) return refuse('unknownSettings', { path: parsed.error.issues[0]?.path.join('.') ?? 'spec' });
 
-    const install = async (spec: AppSpec): Promise<InstallResult> => ({
-      ok: true,
-      app: await this.#changes.run(() => this.#install(spec, { ...input, requires })),
-    });
+    const install = async (spec: AppSpec): Promise<InstallResult> => {
+      const app = await this.#changes.run(() => this.#install(spec, { ...input, requires }));
+      return { ok: true, app, withheld: [...abilitiesOf(parsed.data.meta).difference(new Set(app.abilities))] };
+    };
     if (!approve) return install(parsed.data);
     // An approval may wait for the user, so it must not hold up other changes. The next one sees what this one installs.
     return this.#approvals.run(queue, async () => {

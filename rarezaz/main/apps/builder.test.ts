@@ -79,7 +79,7 @@ test('the preview sync copies rows and missing assets, and changes nothing while
 describe('a draft from a turn', () => {
   const draft = (rarezaz: object, more = {}) =>
     notesSpec({ meta: { id: 'notes', name: 'Draft', target: 'rarezaz', rarezaz, ...more } });
-  const install = (spec: unknown) => installPreview(device, 'notes', spec);
+  const install = (spec: unknown, mayAsk?: boolean) => installPreview(device, 'notes', spec, mayAsk);
   const abilities = async () => (await device.apps.get('notes'))?.abilities;
   const asked = () => device.shell.dialogs.map(dialog => 'detail' in dialog && dialog.detail?.match(/(?<=• ).*/g));
   const clipboard = draft({ permissions: { clipboard: true } });
@@ -104,40 +104,37 @@ describe('a draft from a turn', () => {
     expect(await device.apps.list()).toMatchObject([installed]);
   });
 
-  test('gets the rights that the user allows, and is asked for them once', async () => {
-    expect(await install(clipboard)).toMatchObject({ compatible: true });
-    await install(clipboard);
+  test('gets new rights only once the user allows them on request', async () => {
+    expect(await install(clipboard)).toMatchObject({ compatible: true, withheld: ['clipboard'] });
+    expect(asked()).toEqual([]);
+    expect(await install(clipboard, true)).toMatchObject({ withheld: ['clipboard'] });
     expect([asked(), await abilities()]).toEqual([[['Read and replace what you have copied']], ['internet']]);
 
     device.shell.answers.messageBox = ALLOW;
+    expect(await install(everything, true)).toMatchObject({ withheld: [] });
+    expect(asked()[1]).toHaveLength(7);
     await install(everything);
-    expect(asked()[1]).toHaveLength(6);
-    const allowed = ['read.home', 'read.picked', 'shell', 'notifications', 'launchAtLogin', 'globalShortcuts'];
-    expect(await abilities()).toEqual([...allowed, 'internet']);
-    await install(everything);
-    expect(asked()).toHaveLength(2);
-  });
-
-  test('can be allowed more when the app is installed again', async () => {
-    await install(everything);
-    expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
-    device.service.addApp(everything);
-    await openBuilder(device, 'notes');
-    expect([asked().length, await abilities()]).toEqual([1, ['internet']]);
-    device.shell.answers.messageBox = ALLOW;
-    await installFromCloud(device, 'notes', 'draft');
     expect([asked().length, (await abilities())?.length]).toEqual([2, 8]);
   });
 
-  test('is skipped if newer ones arrive while the user is asked', async () => {
+  test('opens without new rights, and asks for them when it is installed from the launchpad', async () => {
+    device.service.addApp(everything);
+    expect((await openBuilder(device, 'notes')).withheld).toHaveLength(7);
+    expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
+    expect([asked().length, await abilities()]).toEqual([0, ['internet']]);
+    device.shell.answers.messageBox = ALLOW;
+    await installFromCloud(device, 'notes', 'draft');
+    expect([asked().length, (await abilities())?.length]).toEqual([1, 8]);
+  });
+
+  test('that arrives while the user is asked about an older one replaces it', async () => {
     const { promise, resolve } = Promise.withResolvers<number>();
     const question = vi.spyOn(device.shell, 'showMessageBox').mockReturnValueOnce(promise);
-    const first = install(clipboard);
+    const older = install(clipboard, true);
     await vi.waitFor(() => expect(question).toHaveBeenCalled());
-    const others = [everything, draft({}, { name: 'Newest' })].map(install);
+    const newer = install(draft({}, { name: 'Newest' }));
     resolve(ALLOW);
-    await Promise.all([first, ...others]);
-    expect(question).toHaveBeenCalledOnce();
+    await Promise.all([older, newer]);
     expect(await device.apps.get('notes')).toMatchObject({ name: 'Newest', abilities: ['internet'] });
   });
 });

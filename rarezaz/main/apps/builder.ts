@@ -7,8 +7,9 @@ import {
   type PreviewSpecResult,
 } from '#rarezaz/shared/builder.ts';
 import { MODEL_TIERS } from '#rarezaz/shared/cloud.ts';
-import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
+import type { FinishedInstall } from '#rarezaz/shared/installed-app.ts';
 import type { OwnDraft } from '../cloud/endpoints.ts';
+import { approveDraft } from '../consent/install-question.ts';
 import type { AppSessions } from './app-sessions.ts';
 import { syncAssetsFromCloud, syncCollectionsFromCloud } from './cloud-sync.ts';
 import { type InstallServices, installDraft } from './installer.ts';
@@ -21,7 +22,7 @@ export async function openBuilder(
 ): Promise<OpenedBuilder> {
   const { cloud, sessions } = services;
   const draft = await cloud.ownAppSpec(appId);
-  const app = await installForPreview(services, appId, draft);
+  const { app, withheld } = await installForPreview(services, appId, draft);
   const preview = await sessions.previewSession(appId);
 
   let other: BuilderSession | undefined;
@@ -36,6 +37,7 @@ export async function openBuilder(
   ]);
   return {
     app,
+    withheld,
     spec: draft.spec,
     target: app.target,
     landingUrl: `${cloud.baseUrl}/apps/${encodeURIComponent(appId)}`,
@@ -51,12 +53,12 @@ export async function openBuilder(
 }
 
 /** Falls back to the previous install if this host can't run the draft. */
-async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstalledApp> {
-  const result = await installDraft(services, appId, draft);
-  if (result.ok) return result.app;
+async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<FinishedInstall> {
+  const result = await installDraft(services, appId, draft, false);
+  if (result.ok) return result;
   const previous = await services.apps.get(appId);
   if (!previous) throw new Error(result.message);
-  return previous;
+  return { ok: true, app: previous, withheld: [] };
 }
 
 /**
@@ -64,17 +66,26 @@ async function installForPreview(services: InstallServices, appId: string, draft
  * incompatible draft leaves the previous one installed.
  */
 export async function installPreview(
-  { apps, draftRights }: InstallServices,
+  services: InstallServices,
   appId: string,
   spec: unknown,
+  mayAsk = false,
 ): Promise<PreviewSpecResult> {
-  const approve = draftRights.ofBuiltDraft(appId);
+  const { apps } = services;
   const { author, verified, permissions } = (await apps.get(appId)) ?? {};
   const versionId = `draft:${Date.now().toString(36)}`;
   const install = { spec, source: 'own', author, verified, permissions, versionId } as const;
-  const result = await apps.installSpec(install, approve, appId);
-  if (result.ok) return { compatible: true, missing: [], minHostVersion: result.app.minHostVersion };
-  return { compatible: false, missing: result.missing ?? [], minHostVersion: result.minHostVersion ?? '' };
+  const result = await apps.installSpec(install, approveDraft(services, appId, mayAsk), appId);
+  if (!result.ok) {
+    return {
+      compatible: false,
+      missing: result.missing ?? [],
+      minHostVersion: result.minHostVersion ?? '',
+      withheld: [],
+    };
+  }
+  const { app, withheld } = result;
+  return { compatible: true, missing: [], minHostVersion: app.minHostVersion, withheld };
 }
 
 /** Copies the app's data and missing assets from the service. Returns the numbers of rows and assets written. */

@@ -7,8 +7,13 @@ import { PACKAGE_FILE_TYPE } from '#rarezaz/shared/product.ts';
 import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
 import type { OwnDraft, PackageVerdict } from '../cloud/endpoints.ts';
-import type { DraftRights } from '../consent/draft-rights.ts';
-import { CANCELLED, type QuestionServices, refuseInstall, type WayIn } from '../consent/install-question.ts';
+import {
+  approveDraft,
+  CANCELLED,
+  type QuestionServices,
+  refuseInstall,
+  type WayIn,
+} from '../consent/install-question.ts';
 import { CloudError } from '../errors.ts';
 import { makeT } from '../i18n.ts';
 import { installFailure } from '../install-failure.ts';
@@ -19,7 +24,6 @@ import { PackageError, type ParsedPackage, parsePackageBytes, parsePackageFile }
 export interface InstallServices extends QuestionServices {
   readonly apps: AppStore;
   readonly cloud: CloudClient;
-  readonly draftRights: DraftRights;
 }
 
 type PickingServices = InstallServices & { readonly shell: Pick<DesktopShell, 'showOpenDialog'> };
@@ -61,9 +65,8 @@ export async function installFromCloud(
   version: string,
 ): Promise<InstallResult> {
   if (version === 'latest') return installLatest(services, appId, 'launchpad');
-  services.draftRights.askAgain(appId);
   return services.cloud.ownAppSpec(appId).then(
-    draft => installDraft(services, appId, draft),
+    draft => installDraft(services, appId, draft, true),
     error => cloudFailure(services, error),
   );
 }
@@ -127,11 +130,16 @@ async function verifyAndInstall(
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
-export async function installDraft(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstallResult> {
+export async function installDraft(
+  services: InstallServices,
+  appId: string,
+  draft: OwnDraft,
+  mayAsk: boolean,
+): Promise<InstallResult> {
   const { spec, versionId, requires } = draft;
   const author = await signedInAuthor(services.cloud);
   const install = { spec, source: 'own', provenance: 'own', author, versionId, requires } as const;
-  const result = await services.apps.installSpec(install, services.draftRights.ofSavedDraft(appId), appId);
+  const result = await services.apps.installSpec(install, approveDraft(services, appId, mayAsk), appId);
   if (result.ok) {
     await syncAssetsFromCloud(services, result.app.id, draft.assets).catch(error =>
       console.warn('[install] asset sync failed:', error.message),

@@ -5,7 +5,7 @@ import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { AppAbility, AppAuthor, FailedInstall, InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { makeT } from '../i18n.ts';
 import { installFailure } from '../install-failure.ts';
-import { abilitiesOf } from './abilities.ts';
+import { abilitiesOf, withoutAbilities } from './abilities.ts';
 import { type Asker, ask, nameOf, quotable } from './ask.ts';
 
 export interface QuestionServices extends Asker {
@@ -75,8 +75,7 @@ function agrees(
   { meta, author, provenance }: OfferedApp,
   { added, isUpdate, takesOver }: InstallQuestion,
 ): Promise<boolean> {
-  const t = makeT(services.locale);
-  const text = (key: string, values?: Record<string, string>) => t(`rarezaz.installQuestion.${key}`, values);
+  const text = questionText(services.locale);
   const authorName = nameOf(author);
   const detail = [
     authorName ? text('author', { author: quotable(authorName) }) : text('unknownAuthor'),
@@ -85,14 +84,55 @@ function agrees(
     ...(takesOver === undefined ? [] : [text('takesOver', { name: quotable(takesOver) })]),
     '',
     text(isUpdate ? 'newAbilities' : 'abilities'),
-    ...Array.from(added, ability => `• ${text(`ability.${ability}`)}`),
+    ...listed(text, added),
   ];
   const message = text(isUpdate ? 'update' : 'install', { name: quotable(pickAppName(meta)) });
-  return ask(services, message, detail.join('\n'), t(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`));
+  return ask(
+    services,
+    message,
+    detail.join('\n'),
+    makeT(services.locale)(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`),
+  );
 }
 
+/**
+ * Approves a draft of the user's own app without the rights that they haven't agreed to: the Builder's model reads
+ * strangers' texts, too. Asks for these rights only with `mayAsk`, since drafts arrive while the user is typing.
+ */
+export const approveDraft =
+  (services: QuestionServices, appId: string, mayAsk: boolean): Approval =>
+  async spec => {
+    const { apps, locale } = services;
+    const { meta } = spec;
+    if (meta.id !== appId) {
+      // It would get the data and the rights of another app.
+      return installFailure(locale, 'invalid', 'unreadable', { reason: `The draft of ${appId} names ${meta.id}` });
+    }
+    const installed = await apps.get(appId);
+    const added = addedAbilities([...(installed?.abilities ?? []), 'internet'], abilitiesOf(meta));
+    if (added.size === 0 || (mayAsk && (await agreesToDraft(services, meta, added)))) return spec;
+    return { ...spec, meta: withoutAbilities(meta, added) };
+  };
+
+function agreesToDraft(services: QuestionServices, meta: AppMeta, added: ReadonlySet<AppAbility>): Promise<boolean> {
+  const text = questionText(services.locale);
+  const detail = [...listed(text, added), '', text('draft.declined')];
+  const message = text('draft.message', { name: quotable(pickAppName(meta)) });
+  return ask(services, message, detail.join('\n'), text('draft.allow'));
+}
+
+type QuestionText = (key: string, values?: Record<string, string>) => string;
+
+const questionText = (locale: string): QuestionText => {
+  const t = makeT(locale);
+  return (key, values) => t(`rarezaz.installQuestion.${key}`, values);
+};
+
+const listed = (text: QuestionText, abilities: ReadonlySet<AppAbility>): string[] =>
+  Array.from(abilities, ability => `• ${text(`ability.${ability}`)}`);
+
 /** What an app could do beyond what the user has agreed to. */
-export const addedAbilities = (agreed: readonly AppAbility[], abilities: Iterable<AppAbility>): Set<AppAbility> =>
+const addedAbilities = (agreed: readonly AppAbility[], abilities: Iterable<AppAbility>): Set<AppAbility> =>
   new Set(abilities).difference(new Set(withFoldersInHome(agreed)));
 
 /** An update from the home folder to a folder in it asks for less. */

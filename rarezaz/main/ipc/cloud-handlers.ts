@@ -5,7 +5,7 @@ import { done, type HandlersOf } from './handlers.ts';
 
 /** The user's account and the Builder, which live in the service. */
 export function cloudHandlers(context: HostContext): HandlersOf<'cloud' | 'builder'> {
-  const { shell, access, apps, cloud, draftRights, telemetry, broadcast } = context;
+  const { shell, access, apps, cloud, telemetry, broadcast } = context;
   return {
     'cloud.setToken': async ({ token }) => {
       const status = await cloud.setToken(token);
@@ -45,15 +45,13 @@ export function cloudHandlers(context: HostContext): HandlersOf<'cloud' | 'build
     'cloud.request': request => proxyCloudRequest(cloud, request),
 
     'builder.open': async ({ appId, sessionId }, sender) => {
-      // The screen opens its app again after a rollback or a lost connection. That mustn't repeat a question.
-      if (!access.appOf(sender)) draftRights.askAgain(appId);
       access.show(sender, appId, 'builder');
       const opened = await openBuilder(context, appId, sessionId);
       telemetry.track('Builder.opened');
       return opened;
     },
-    'builder.previewSpec': async ({ appId, spec }) => {
-      const result = await installPreview(context, appId, spec);
+    'builder.previewSpec': async ({ appId, spec, mayAsk }) => {
+      const result = await installPreview(context, appId, spec, mayAsk);
       broadcast('apps:changed');
       return result;
     },

@@ -100,7 +100,7 @@ const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Chann
     body: bytes.nullable(),
   }),
   'builder.open': appAndMaybeSession,
-  'builder.previewSpec': app.extend({ spec: z.unknown() }),
+  'builder.previewSpec': app.extend({ spec: z.unknown(), mayAsk: z.boolean().optional() }),
   'builder.syncFromCloud': app,
   'builder.answer': z.looseObject({
     appId: text,

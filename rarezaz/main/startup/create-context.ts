@@ -7,7 +7,6 @@ import { AppSessions } from '../apps/app-sessions.ts';
 import { AppStore } from '../apps/app-store.ts';
 import { inBackground } from '../background.ts';
 import type { CloudClient } from '../cloud/cloud.ts';
-import { DraftRights } from '../consent/draft-rights.ts';
 import type { HostContext } from '../context.ts';
 import { hostLocale, makeT } from '../i18n.ts';
 import { RarezazIntegration } from '../integration/integration.ts';
@@ -100,7 +99,6 @@ export function createContext(
     runtimeApi,
     streams,
     cloud,
-    draftRights: new DraftRights({ shell, apps, locale }),
     access,
     windows,
     launchpad,

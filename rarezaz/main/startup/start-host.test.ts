@@ -377,18 +377,6 @@ describe('an IPC call', () => {
     for (const request of requests) await request();
   });
 
-  test('asks for the draft’s rights once for each visit of the Builder', async () => {
-    const shell = await startSignedIn();
-    const { meta, ...rest } = notes('a');
-    service.addApp({ ...rest, meta: { ...meta, rarezaz: { permissions: { clipboard: true } } } });
-    const open = () => call(shell, 'builder.open', { appId: 'a' });
-    for (let times = 0; times < 2; times++) await open();
-    expect(shell.dialogs).toHaveLength(1);
-    (shell.opened[0] as RecordingWindow).page.documentId = 'reloaded';
-    await open();
-    expect(shell.dialogs).toHaveLength(2);
-  });
-
   test('can run an operation as the preview’s owner with all roles', async () => {
     const shell = await start();
     await call(shell, 'apps.installSpec', { spec: notes() });

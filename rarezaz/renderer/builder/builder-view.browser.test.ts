@@ -469,6 +469,23 @@ test('frame colours that are saved during a turn keep what was built and chosen 
   await text('Built meanwhile').waitFor();
 });
 
+test('names the rights that a draft lacks, and asks the host for them only on a click', async () => {
+  const spec = pageOf([{ type: 'Text', content: 'Your last copy' }]);
+  await stage.answer('builder.previewSpec', { withheld: ['clipboard', 'notifications'] });
+  await stage.open('rights', { spec, withheld: ['clipboard'] });
+  await text('Not allowed yet: Read and replace what you have copied').waitFor();
+  await send('Tell me about it');
+  await stage.emit({ type: 'spec-updated', spec }, done);
+  await text('what you have copied · Show notifications').waitFor();
+  await stage.answer('builder.previewSpec', { withheld: [] });
+  await button('Allow').dblclick();
+  await text('Not allowed yet').waitFor({ state: 'detached' });
+  expect(await stage.requests('builder.previewSpec')).toEqual([
+    { appId: 'rights', spec },
+    { appId: 'rights', spec, mayAsk: true },
+  ]);
+});
+
 test('the schedules tab alerts about disabled tasks until exactly these have been seen', async () => {
   const task = (id: string, enabled: boolean) => ({ id, enabled, description: id, atMinuteUtc: 0, runs: [] });
   const open = async (tasks: object[], session: string) => {

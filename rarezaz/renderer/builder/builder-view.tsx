@@ -167,6 +167,8 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           rawSpec={draft.spec}
           loaded={loaded}
           warnings={draft.warnings}
+          withheld={draft.withheld}
+          onAllow={actions.askForRights}
           previewCounter={draft.previewCounter}
           onRefresh={actions.restartPreview}
           app={workspace.data?.app}

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
 import type { OpenedBuilder } from '#rarezaz/shared/builder.ts';
+import type { AppAbility } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost, logFailure } from '#rarezaz/shared/invoke-host.ts';
 import { type LoadedDraft, loadDraft } from './preview/load-draft.ts';
 
@@ -11,6 +12,8 @@ export interface BuilderDraft {
   readonly spec: unknown;
   /** From the last spec update. */
   readonly warnings: readonly string[];
+  /** What the preview may not do, because the user hasn't allowed it. */
+  readonly withheld: readonly AppAbility[];
   /** Each increment restarts the preview. */
   readonly previewCounter: number;
   /** Each increment is a new `builder.open`. */
@@ -27,6 +30,8 @@ export interface DraftActions {
   /** Changes the newest draft, which may be newer than the one that the screen shows. Resolves once that is shown. */
   editSpec(edit: (spec: unknown) => unknown): Promise<void>;
   restartPreview(): void;
+  /** Lets the user allow what is withheld. */
+  askForRights(): Promise<void>;
   /** Copies the app's rows and assets from the service into the local preview. */
   syncFromCloud(): void;
   /** Loads what was lost with the stream of a turn that only the service's history could complete. */
@@ -66,12 +71,13 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   const restartPreview = (patch?: Partial<BuilderDraft>) =>
     setDraft(before => before && { ...before, ...patch, previewCounter: before.previewCounter + 1 });
 
-  async function updateSpec(spec: unknown, warnings?: readonly string[]): Promise<void> {
+  async function updateSpec(spec: unknown, warnings?: readonly string[], mayAsk?: boolean): Promise<void> {
     const request = ++latestRequest.current;
     newestSpec.current = spec;
     // Install first: the restarted preview calls operations and reads collections that only the new draft declares.
-    await invokeHost('builder.previewSpec', { appId, spec }).catch(logFailure('preview install'));
-    if (request === latestRequest.current) restartPreview({ spec, ...(warnings && { warnings }) });
+    const reply = await invokeHost('builder.previewSpec', { appId, spec, mayAsk }).catch(logFailure('preview install'));
+    if (request !== latestRequest.current) return;
+    restartPreview({ spec, withheld: reply?.withheld ?? [], ...(warnings && { warnings }) });
   }
 
   async function editSpec(edit: (spec: unknown) => unknown): Promise<void> {
@@ -95,6 +101,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
     updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
     editSpec,
     restartPreview: () => restartPreview(),
+    askForRights: () => updateSpec(newestSpec.current, undefined, true),
     syncFromCloud: () => void syncFromCloud(),
     catchUpWithTurn,
   };
@@ -105,6 +112,7 @@ const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): Build
   opened,
   spec: opened.spec,
   warnings: [],
+  withheld: opened.withheld,
   previewCounter: (before?.previewCounter ?? 0) + 1,
   openCounter: (before?.openCounter ?? 0) + 1,
   syncedAt: before?.syncedAt,

@@ -3,7 +3,6 @@ import { invokeOperation } from '#platform/operations/invoke.ts';
 import { AppSessions } from '#rarezaz/main/apps/app-sessions.ts';
 import { AppStore } from '#rarezaz/main/apps/app-store.ts';
 import { openCloudClient } from '#rarezaz/main/cloud/cloud.ts';
-import { DraftRights } from '#rarezaz/main/consent/draft-rights.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { addUser, appSpec, openPlatformData } from '../data/platform-data.ts';
@@ -31,7 +30,6 @@ export async function openInstallFixture() {
     locale: 'en',
     cloud,
     apps,
-    draftRights: new DraftRights({ shell, apps, locale: 'en' }),
     sessions: new AppSessions({ viewer }, apps),
     /** Calls `platform.db.<name>` on a collection of the app "notes", as the device user. */
     db: (name: string, params: object = {}) =>

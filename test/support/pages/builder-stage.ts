@@ -32,6 +32,7 @@ export async function openBuilderStage() {
   const setOpened = (appId: string, fields: Partial<OpenedBuilder> = {}) =>
     answer('builder.open', {
       app: { id: appId, name: `App ${appId}`, provenance: 'own', compatible: true, minHostVersion: '9.1.0' },
+      withheld: [],
       spec: appSpec({ pages: { main: { type: 'Page', children: [] } } }),
       ...{ target: 'web', landingUrl: `https://kivo.test/apps/${appId}`, builderSession: { id: 'first' } },
       ...{ modelTier: null, liveTurnActive: false, initialMessages: [], initialTokenStats: EMPTY_TOKEN_STATS },
