@@ -113,6 +113,9 @@ describe('examples', () => {
     // The host would refuse to install it, with a message about its own version.
     const save = { description: 'Saves', body: "async (params, ctx) => ctx.operations['platform.db.inset'](params)" };
     write('g.json', appSpec({ meta: { id: 'g', name: 'G' }, operations: { save } }));
+    write('h.json', appSpec({ meta: { id: 'h', name: 'H' } }));
+    mkdirSync(join(folder, 'h'));
+    write('h/Über uns.png', '');
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await new Examples(service, folder).publish();
     await new Examples(service, join(folder, 'none')).publish();
@@ -124,6 +127,7 @@ describe('examples', () => {
       [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
       [expect.stringMatching(/f\.json: operations\.add\.body is no "async \(params, ctx\) => \{ … \}" that can run: /)],
       [expect.stringMatching(/^Skipped .*g\.json: operations\.save\.body: .* did you mean "platform\.db\.insert"\?$/)],
+      [expect.stringMatching(/^Skipped .*h\.json: the name "Über uns\.png" may only have ASCII letters/)],
       [expect.stringMatching(/^The demo service offers no apps: .*none/)],
     ]);
   });

@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorMessage } from '#base/error-message.ts';
+import { isValidAssetName } from '#modules/apps/assets/service.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { authorHints } from '#platform/dsl/loading/author-hints.ts';
@@ -77,6 +78,9 @@ async function readAssets(folder: string): Promise<Map<string, ServiceFile>> {
     throw error;
   });
   for (const name of names) {
+    if (!isValidAssetName(name)) {
+      throw new Error(`the name "${name}" may only have ASCII letters, digits and ".", "_", "+", "-"`);
+    }
     assets.set(name, { bytes: await readFile(join(folder, name)), mimeType: mimeTypeOf(name) });
   }
   return assets;

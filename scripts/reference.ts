@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { ownField } from '#base/records.ts';
 import { COMPONENT_CATALOG, ComponentSchema, PageSchema } from '#platform/dsl/components/catalog.ts';
 import type { ComponentCategory, ComponentDef } from '#platform/dsl/components/node.ts';
-import { IconName } from '#platform/dsl/components/props.ts';
+import { AssetRefField, IconName } from '#platform/dsl/components/props.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { DesignProposalsSchema } from '#platform/dsl/document/design-proposals.ts';
 import { RarezazMenuItemSchema } from '#platform/dsl/document/rarezaz.ts';
@@ -32,6 +32,7 @@ const NAMED_TYPES = new Map<Schema, string>([
   [StatePath, 'StatePath'],
   [WriteTarget, 'Target'],
   [IconName, 'IconName'],
+  [AssetRefField, 'AssetName'],
   [RarezazMenuItemSchema, 'MenuItem'],
   [PageSchema, 'Page'],
   [DesignProposalsSchema, 'notes of the Builder'],
@@ -69,6 +70,8 @@ Written by \`npm test -- reference -u\` from the schemas that check documents. A
 - Action: an object with the \`type\` of an action below and its fields
 - MenuItem: \`{"separator": true}\`, or an object with a \`label\` and \`actions\` or \`items\`, and optionally an \`accelerator\`,
   such as \`"CmdOrCtrl+Shift+K"\`, \`"Alt+Left"\` or \`"F5"\`, and \`enabled\`, an Expression
+- AssetName: the name of a file beside the document, such as \`"logo.png"\` in \`plants/\` for \`plants.json\`. It has only
+  ASCII letters, digits and \`.\`, \`_\`, \`+\`, \`-\`
 - IconName: ${IconName.options.join(', ')}
 
 ## Document

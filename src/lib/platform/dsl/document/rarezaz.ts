@@ -61,7 +61,7 @@ export const RarezazMenuItemSchema: z.ZodType<RarezazMenuItem> = z.union([
 export const RarezazMenuSchema = z.array(z.object({ label: LocalizableString, items: MenuItems })).max(12);
 
 export const RarezazTraySchema = z.object({
-  icon: z.string().optional().describe('The name of an asset.'),
+  icon: z.string().optional().describe('The name of an asset, but not of an SVG picture.'),
   menu: MenuItems.optional(),
   clickAction: z
     .union([z.literal('toggleWindow'), ActionList])

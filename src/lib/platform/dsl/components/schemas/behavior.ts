@@ -13,7 +13,10 @@ export const TickSchema = component('Tick', {
 });
 
 const bindingSettings = {
-  ignoreEditable: z.boolean().optional(),
+  ignoreEditable: z
+    .boolean()
+    .optional()
+    .describe('Default: true. Set it to false for keys that also work in fields, such as "Mod+S" in an editor.'),
   preventDefault: z.boolean().optional(),
   allowRepeat: z.boolean().optional(),
 };

@@ -139,5 +139,7 @@ export const DropZoneSchema = component('DropZone', {
   hint: LocalizableString.optional(),
   accept: z.string().optional(),
   multiple: z.boolean().optional(),
-  onDrop: ActionList.optional().describe('Runs once, with `this.files`, `this.paths` and `this.count`.'),
+  onDrop: ActionList.optional().describe(
+    'Runs once, with `this.files`, `this.paths` and `this.count`. Each file has its `name`, `size`, `type` and `path`.',
+  ),
 });
