@@ -46,7 +46,10 @@ const CATEGORIES: Readonly<Record<ComponentCategory, string>> = {
   input: `Inputs
 
 \`bindTo\` is where the value is kept. \`onChange\` runs after that and reads it as \`this.value\`. The \`options\` may also come
-from a \`source\`.`,
+from a \`source\`.
+
+Without a value, a Select shows its first option and a Slider its \`min\`, but nothing is kept until the person changes them.
+Put such values into \`session.initialState\`, and set them again when you clear the form.`,
   container: 'Dialogs and tooltips',
   action: 'Buttons and links',
   ai: 'AI',
@@ -82,12 +85,13 @@ ${Object.entries(AppSpecSchema.fields).map(describeSection).join('\n\n')}
 
 ## Expressions
 
-They are a part of JavaScript, without \`===\`, \`?.\`, functions and assignments. A missing value reads as nothing, and so do
-its fields. A conditional inside another one needs brackets. Expressions read:
+They are a part of JavaScript, without \`===\`, \`?.\`, functions and assignments. \`==\` is strict. A missing value reads as
+nothing, and so do its fields. Test for it with \`!state.note\`, because it isn't \`== null\`, and calculate with
+\`(state.price ?? 0)\`, or the result is NaN. A conditional inside another one needs brackets. Expressions read:
 
 - \`state\`: what the person has entered and chosen, and what actions have written
 - \`collection.<name>\` and \`query.<name>\`: the rows of a collection, and the result of a query
-- \`queryState.<name>\`: its \`loading\` and \`error\`
+- \`queryState.<name>\`: its \`loading\` and \`error\`. Tables, lists and charts show both by themselves
 - \`this\`: the current row, item or event
 - \`$.<name>\`: what an earlier action of the same list has put there
 - \`now\`: the time in milliseconds
@@ -103,9 +107,9 @@ ${codeBlock(expressionExamples())}
 
 ## Actions
 
-A list of actions runs in order, and each reads what those before it wrote. An operation that fails ends the list. There is
-no "if": choose within a value, as in \`{{ state.done ? 'Open' : 'Done' }}\`, show one of two buttons with \`showIf\`, or let an
-operation of the app decide.
+A list of actions runs in order, and each reads what those before it wrote to \`state\` and \`$\`. Rows that they changed may
+still read as before. An operation that fails ends the list. There is no "if": choose within a value, as in
+\`{{ state.done ? 'Open' : 'Done' }}\`, show one of two buttons with \`showIf\`, or let an operation of the app decide.
 
 ${Action.options.filter(isAuthorable).map(describeAction).join('\n\n')}
 
@@ -146,6 +150,8 @@ const EXPRESSION_EXAMPLES = [
   "collection.items.sum('price')",
   "collection.items.map('name')",
   'collection.items.map({x: this.name, y: this.price})',
+  "collection.items.map({double: this.price * 2}).sum('double')",
+  "collection.items.map('name').concat(['Jam'])",
   "collection.items.filter('price', '>', 3)",
   "collection.items.filter('name', 'contains', 'utt')",
   'collection.items.filter(this.name.toLowerCase().includes(state.search.toLowerCase()))',

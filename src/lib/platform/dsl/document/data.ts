@@ -23,7 +23,9 @@ export type Collection = z.infer<typeof CollectionSchema>;
 /** A named read that an operation answers, for expressions under `query.<name>`. */
 export const QuerySpecSchema = z.object({
   operation: OperationName,
-  params: FreeMap.optional().describe('May read `state`, `now` and `runtime`.'),
+  params: FreeMap.optional().describe(
+    'May read `state`, `now` and `runtime`. A missing value in `where` lets all rows pass.',
+  ),
   refresh: z
     .enum(['auto', 'manual'])
     .optional()
