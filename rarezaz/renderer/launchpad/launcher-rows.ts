@@ -43,6 +43,13 @@ export function mergeLauncherRows(
   return [...rows.values()].sort(newestFirst);
 }
 
+/** Keeps the order of the rows already shown, so that after "Install", the pointer is on "Run". New rows come first. */
+export function keepOrder(rows: readonly LauncherRow[], shown: readonly LauncherRow[]): readonly LauncherRow[] {
+  const places = new Map(shown.map(({ id }, index) => [id, index]));
+  const placeOf = ({ id }: LauncherRow) => places.get(id) ?? -1;
+  return rows.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
 export const isDesktop = ({ target }: LauncherRow): boolean => target === 'rarezaz';
 
 /** In sidebar order. */

@@ -1,10 +1,10 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { followReply, type SetError } from '../host/follow-reply.ts';
-import { type LauncherRow, mergeLauncherRows } from './launcher-rows.ts';
+import { keepOrder, type LauncherRow, mergeLauncherRows } from './launcher-rows.ts';
 
 export interface LauncherApps {
   readonly rows: readonly LauncherRow[];
@@ -40,9 +40,13 @@ export function useLauncherApps(cloud: CloudStatus, setError: SetError): Launche
     return followReply(['apps:changed'], listCloudApps, setCloudApps, NONE, setError);
   }, [cloud, setError, t]);
 
-  const rows = useMemo(
-    () => mergeLauncherRows(installed ?? NONE, cloudApps ?? NONE, new Set(running), untitled),
-    [installed, cloudApps, running, untitled],
-  );
-  return { rows, cloudApps: cloudApps ?? NONE, isLoading: !installed || (cloud.loggedIn && !cloudApps) };
+  const isLoading = !installed || (cloud.loggedIn && !cloudApps);
+  const shown = useRef<readonly LauncherRow[]>(NONE);
+  const rows = useMemo(() => {
+    const merged = mergeLauncherRows(installed ?? NONE, cloudApps ?? NONE, new Set(running), untitled);
+    const rows = keepOrder(merged, shown.current);
+    shown.current = isLoading ? NONE : rows;
+    return rows;
+  }, [installed, cloudApps, running, untitled, isLoading]);
+  return { rows, cloudApps: cloudApps ?? NONE, isLoading };
 }
