@@ -14,7 +14,7 @@ export async function finishInstall(
   if (source) telemetry.install(source, result);
   if (!result.ok) return result;
   broadcast('apps:changed');
-  return { ...result, isRunning: windows.runningAppIds().includes(result.app.id) };
+  return { ...result, hasOldWindow: windows.hasOldWindow(result.app.id) };
 }
 
 /**
@@ -31,7 +31,7 @@ export async function runInstall(
   const reported = install.catch(error => installError(failure(error, makeT(locale))));
   const result = await finishInstall(context, reported, source);
   if (!result.ok && result.reason === 'cancelled') return;
-  if (result.ok && !result.isRunning && open) return open(result.app);
+  if (result.ok && !result.hasOldWindow && open) return open(result.app);
   await untilListening(launchpad.open().page);
   broadcast('host:install-result', result);
 }

@@ -72,8 +72,8 @@ export interface FinishedInstall {
   readonly app: InstalledApp;
   /** What the document asks for, but the user hasn't allowed. */
   readonly withheld: readonly AppAbility[];
-  /** The app has an open window, which keeps the version that it has loaded. */
-  readonly isRunning?: boolean;
+  /** An open window keeps the version that it has loaded. */
+  readonly hasOldWindow?: boolean;
 }
 
 export interface FailedInstall {

@@ -26,6 +26,13 @@ export interface OpenedWindow {
   readonly mode: RarezazSessionMode;
 }
 
+interface OpenWindow {
+  readonly appId: string;
+  readonly window: ShellWindow;
+  /** Of the app when the window opened. */
+  readonly versionId: string | null | undefined;
+}
+
 interface AppWindowsEvents {
   /** A window opened or closed. */
   changed: [];
@@ -35,7 +42,7 @@ interface AppWindowsEvents {
 
 /** The windows in which installed apps run. */
 export class AppWindows extends Emitter<AppWindowsEvents> {
-  readonly #windows = new Map<string, { readonly appId: string; readonly window: ShellWindow }>();
+  readonly #windows = new Map<string, OpenWindow>();
   readonly #options: AppWindowsOptions;
 
   constructor(options: AppWindowsOptions) {
@@ -98,6 +105,12 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     return [...new Set(this.#live().map(({ appId }) => appId))];
   }
 
+  /** Whether a window keeps another version than the installed one. A document without a version may have changed. */
+  hasOldWindow(appId: string): boolean {
+    const installed = this.#options.apps.installedVersion(appId);
+    return this.#live().some(each => each.appId === appId && (!installed || each.versionId !== installed));
+  }
+
   /** Whether the page belongs to an app window rather than the launchpad. */
   isAppWindow(pageId: number): boolean {
     return this.#live().some(({ window }) => window.page.id === pageId);
@@ -108,7 +121,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
   }
 
   #register(key: string, appId: string, window: ShellWindow): void {
-    this.#windows.set(key, { appId, window });
+    this.#windows.set(key, { appId, window, versionId: this.#options.apps.installedVersion(appId) });
     this.#options.access.assign(window.page, appId);
     window.on('closed', () => {
       if (this.#windows.get(key)?.window === window) this.#windows.delete(key);

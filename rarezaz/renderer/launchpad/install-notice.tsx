@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { useTranslations } from 'use-intl';
 import { TEXT_BUTTON_CLASSES } from '#platform/ui-kit/controls/shell-button.tsx';
 import { ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
+import { followReply } from '../host/follow-reply.ts';
 
 interface InstallNoticeProps {
   readonly result: InstallResult;
@@ -15,6 +16,16 @@ interface InstallNoticeProps {
 /** Says how an install ended, above whatever screen the user is on by then. */
 export function InstallNotice({ result, setResult, canOpen }: InstallNoticeProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
+  const idToClose = result.ok && result.hasOldWindow ? result.app.id : undefined;
+
+  // The notice that asks to close a window goes with that window.
+  useEffect(() => {
+    if (idToClose === undefined) return undefined;
+    const closeWithApp = (update: (previous: undefined) => readonly string[]) => {
+      if (!update(undefined).includes(idToClose)) setResult(null);
+    };
+    return followReply(['windows:changed'], () => invokeHost('apps.running'), closeWithApp, [idToClose]);
+  }, [idToClose, setResult]);
 
   async function open(appId: string): Promise<void> {
     setResult(await invokeHost('apps.openWindow', { appId }).then(() => null, installError));
@@ -28,9 +39,9 @@ export function InstallNotice({ result, setResult, canOpen }: InstallNoticeProps
       className="mx-3 mt-3 shrink-0"
     >
       {result.ok
-        ? t(result.isRunning ? 'updatedWhileRunning' : 'installedNotice', { name: result.app.name })
+        ? t(result.hasOldWindow ? 'updatedWhileRunning' : 'installedNotice', { name: result.app.name })
         : result.message}
-      {canOpen && result.ok && !result.isRunning && result.app.target === 'rarezaz' && (
+      {canOpen && result.ok && !result.hasOldWindow && result.app.target === 'rarezaz' && (
         <button type="button" onClick={() => void open(result.app.id)} className={`ml-2 ${TEXT_BUTTON_CLASSES}`}>
           {t('open')}
         </button>

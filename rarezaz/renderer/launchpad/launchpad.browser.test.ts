@@ -137,8 +137,8 @@ describe('the list', () => {
   test('tells how to get the new version of a running app after its update', async () => {
     const updateAvailable = { versionId: 'v2', compatible: true, minHostVersion: '1.0.0' };
     const app = installedApp('Notes', { updateAvailable });
-    const result = { ok: true, app, isRunning: true };
-    await answer({ 'apps.list': [app], 'apps.installFromCloud': result });
+    const result = { ok: true, app, hasOldWindow: true };
+    await answer({ 'apps.list': [app], 'apps.running': ['Notes'], 'apps.installFromCloud': result });
     await mount();
     await row('Notes').click();
     const notice = opened.page.getByText('"Notes" has been updated. Close its window');
@@ -153,6 +153,28 @@ describe('the list', () => {
     await notice.waitFor();
     // It would only bring the old version to the front.
     expect(await button('Open').count()).toBe(0);
+    await answer({ 'apps.running': [] });
+    await emit('windows:changed');
+    await notice.waitFor({ state: 'detached' });
+  });
+
+  test('keeps an app in its place when it is installed, until the next visit', async () => {
+    const cloudApps = [cloudApp('Diary'), cloudApp('Notes')];
+    const app = installedApp('Notes', { updatedAt: '2030-01-01' });
+    await answer({ 'cloud.apps.list': cloudApps, 'apps.installFromCloud': { ok: true, app } });
+    await emit('cloud:changed', SIGNED_IN);
+    await row('Notes').click();
+    const before = await button('Install').boundingBox();
+    await button('Install').click();
+    await answer({ 'apps.list': [app] });
+    await emit('apps:changed');
+    await button('Run').waitFor();
+    expect(await button('Run').boundingBox()).toMatchObject({ x: before?.x, y: before?.y });
+
+    await mount();
+    await emit('cloud:changed', SIGNED_IN);
+    await row('Diary').waitFor();
+    expect(await opened.page.getByRole('listitem').allInnerTexts()).toMatchObject([/Notes/, /Diary/]);
   });
 
   test('shows every failed call in the banner', async () => {

@@ -47,7 +47,7 @@ export function useLauncherActions(
     async function reportInstall(install: Promise<InstallResult>): Promise<void> {
       const result = await install.catch(installError);
       // The list shows that an install has worked, but not that a window keeps the old version.
-      const needsNotice = result.ok ? result.isRunning : result.reason !== 'cancelled';
+      const needsNotice = result.ok ? result.hasOldWindow : result.reason !== 'cancelled';
       setInstallResult(needsNotice ? result : null);
       setError(null);
     }
