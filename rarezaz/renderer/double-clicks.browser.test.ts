@@ -86,6 +86,12 @@ test('a fourth fast click on "Next" does not finish either', async () => {
   expect(await stage.state()).toEqual({ count: 1 });
 });
 
+test('further fast clicks go through the rows', async () => {
+  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c', 'd', 'e'].map(id => ({ id })) });
+  await clickFast('Delete a', 5);
+  expect(await stage.state()).toMatchObject({ rows: [{ id: 'e' }] });
+});
+
 test('fast clicks add rows below the one that they are on', async () => {
   const copy = { label: 'Copy', onClick: setState('rows', '{{ state.rows.concat([{name: "x"}]) }}') };
   await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', rowActions: [copy] }], { rows: [{ name: 'x' }] });
@@ -113,6 +119,7 @@ test('a window takes no click that ends a double click in another one', async ()
   await stage.page.evaluate(() => {
     const last = JSON.parse(localStorage.getItem('kivo:last-press') ?? '');
     localStorage.setItem('kivo:last-press', JSON.stringify({ ...last, page: 'another', at: Date.now() }));
+    window.dispatchEvent(new Event('blur'));
   });
   await press();
   expect(await stage.state()).toEqual({ count: 1 });

@@ -9,23 +9,33 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  * row's "Delete". Nor does that control get the focus, or the next key would press it.
  */
 export function guardDoubleClicks(): void {
-  const findFirstPress = followPresses();
-  let firstPress: ReturnType<typeof findFirstPress>;
-  let pressed: Element | null = null;
+  const countPress = countPresses();
+  let clicks = 1;
+  // What the first click was on. Undefined if that was in another window.
+  let pressed: Element | null | undefined;
+  let rows: Element | null | undefined;
   let rowCount = 0;
-  let isDropped = false;
-  const isOther = (control: Element | null) => control !== pressed || countRows(control) < rowCount;
+  const isOther = (control: Element | null) => {
+    // Whoever clicks a third time goes through the rows.
+    if (clicks > 2 && rows && rowsAround(control) === rows) return false;
+    // When a row without an id is deleted, its elements go on to show the next one. But then there are fewer of them.
+    return control !== pressed || (rows?.childElementCount ?? 0) < rowCount;
+  };
+  window.addEventListener('blur', () => {
+    pressed = rows = undefined;
+  });
   window.addEventListener(
     'mousedown',
     event => {
       const control = controlAt(event);
-      firstPress = findFirstPress(event);
-      isDropped = firstPress === 'elsewhere' || (firstPress === 'here' && isOther(control));
-      if (event.detail === 1) {
-        pressed = control;
-        rowCount = countRows(control);
+      clicks = countPress(event);
+      if (clicks > 1) {
+        if (isOther(control)) drop(event);
+        return;
       }
-      if (isDropped) drop(event);
+      pressed = control;
+      rows = rowsAround(control);
+      rowCount = rows?.childElementCount ?? 0;
     },
     true,
   );
@@ -33,9 +43,9 @@ export function guardDoubleClicks(): void {
     'click',
     event => {
       // Keys and scripts click with a `detail` of 0.
-      if (event.detail === 0 || !firstPress) return;
+      if (event.detail === 0 || clicks === 1) return;
       const control = controlAt(event);
-      if (isDropped || isOther(control) || control?.matches(ONCE)) drop(event);
+      if (isOther(control) || control?.matches(ONCE)) drop(event);
     },
     true,
   );
@@ -51,20 +61,21 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
 /**
- * Returns a function that recognizes the second press of a double click, and tells in which window the first one was: that
- * may have brought this window under the pointer. Chromium's `detail` counts the clicks of each window, and only to three.
+ * Returns a function that counts fast clicks at one place, of which the first may have been in another window. Chromium's
+ * `detail` counts those of each window, and only to three.
  */
-function followPresses(): (press: MouseEvent) => 'here' | 'elsewhere' | undefined {
+function countPresses(): (press: MouseEvent) => number {
   const page = Math.random();
   return ({ detail, screenX, screenY, timeStamp }) => {
     const at = performance.timeOrigin + timeStamp;
     const last = JSON.parse(localStorage.getItem(LAST_PRESS) ?? '{}');
-    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, detail, at, screenX, screenY }));
     const isNear =
       Math.abs(at - last.at) < DOUBLE_CLICK_MS &&
       Math.hypot(last.screenX - screenX, last.screenY - screenY) < DOUBLE_CLICK_PX;
-    if (last.page !== page) return isNear ? 'elsewhere' : undefined;
-    return detail > 1 || (last.detail === 3 && isNear) ? 'here' : undefined;
+    const goesOn = detail > 1 || (isNear && (last.page !== page || last.detail === 3));
+    const clicks = goesOn ? last.clicks + 1 : 1;
+    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, detail, clicks, at, screenX, screenY }));
+    return clicks;
   };
 }
 
@@ -73,6 +84,4 @@ function controlAt({ target }: Event): Element | null {
   return element.closest('label')?.control ?? element.closest(CONTROL);
 }
 
-/** When a row without an id is deleted, its elements go on to show the next row. But then there are fewer of them. */
-const countRows = (control: Element | null): number =>
-  control?.closest('li, tr')?.parentElement?.childElementCount ?? 0;
+const rowsAround = (control: Element | null) => control?.closest('li, tr')?.parentElement;
