@@ -1,5 +1,5 @@
 import { guardDoubleClicks } from './double-clicks.ts';
-import { searchOptionsWithSpaces } from './option-search.ts';
+import { chooseOptionsWithTab, searchOptionsWithSpaces } from './option-keys.ts';
 import { hideWindowSwitches } from './window-switches.ts';
 
 /** Makes clicks, keys and the focus behave as in native programs, where the browser's own behaviour differs. */
@@ -7,4 +7,5 @@ export function guardInput(): void {
   guardDoubleClicks();
   hideWindowSwitches();
   searchOptionsWithSpaces();
+  chooseOptionsWithTab();
 }

@@ -147,14 +147,18 @@ test('an unset Select shows its placeholder or first option, and choosing that o
   expect(await stage.state()).toEqual({ gone: 'z', x: 'a' });
 });
 
-test('typing finds an option with a space in its name in the open list', async () => {
+test('in the open list, typing finds an option with a space, and Tab chooses it and goes on', async () => {
   const cities = ['New Delhi', 'New York', 'Oslo'];
-  await stage.showNodes([{ type: 'Select', bindTo: 'x', options: cities }]);
+  await stage.showNodes([
+    { type: 'Select', bindTo: 'x', options: cities },
+    { type: 'TextInput', bindTo: 'next' },
+  ]);
   await root().locator('select').press('Enter');
   await root().locator('option:focus').waitFor();
   await stage.page.keyboard.type('new y');
-  await stage.page.keyboard.press('Enter');
-  expect(await stage.state()).toEqual({ x: 'New York' });
+  await stage.page.keyboard.press('Tab');
+  await stage.page.keyboard.type('o');
+  expect(await stage.state()).toEqual({ x: 'New York', next: 'o' });
 });
 
 test('an input without bindTo only runs onChange', async () => {

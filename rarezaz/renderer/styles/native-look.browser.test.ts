@@ -115,7 +115,7 @@ test('the language switcher looks like any other select', async () => {
 });
 
 test('a select has the same width whatever is chosen, and its list fits into the window', async () => {
-  const options = ['S', 'Somewhat longer than that', 'long '.repeat(100)];
+  const options = ['S', 'Somewhat longer than that', 'long '.repeat(100), ...Array.from({ length: 50 }, String)];
   await stage.showSample({ target: 'rarezaz' }, [
     { type: 'Select', options: options.slice(0, 2), bindTo: 'size' },
     { type: 'Select', options },
@@ -127,7 +127,13 @@ test('a select has the same width whatever is chosen, and its list fits into the
   await stage.page.locator('select').last().click();
   const { left, right } = await boxOf('option:focus');
   expect([left >= 0, right <= (await stage.page.evaluate(() => innerWidth))]).toEqual([true, true]);
+
+  const size = stage.page.viewportSize() ?? expect.fail();
+  await stage.page.setViewportSize({ ...size, height: 250 });
+  await stage.page.keyboard.press('End');
+  expect((await boxOf('option:focus')).bottom).toBeLessThan(250);
   await stage.page.keyboard.press('Escape');
+  await stage.page.setViewportSize(size);
 });
 
 test('in forced colours, fields and buttons keep an edge, and the selected row stands out', async () => {
