@@ -12,6 +12,7 @@ import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { builderTransport } from '../host/builder-transport.ts';
 import { useCloudMe } from '../host/cloud-me.ts';
+import { useTierAccess } from '../host/tier-access.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { BuilderStatusBar } from './builder-status-bar.tsx';
 import { BuilderTitleBar } from './builder-title-bar.tsx';
@@ -20,7 +21,7 @@ import { PreviewColumn } from './preview/preview-column.tsx';
 import type { RunAction } from './preview/run-button.tsx';
 import { SessionMenu, useBuilderSessions } from './session-menu.tsx';
 import { type BuilderDraft, type DraftActions, useBuilderDraft } from './use-builder-draft.ts';
-import { useAppWorkspace, useSchedulesBadge, useTierAccess } from './use-service-data.ts';
+import { useAppWorkspace, useSchedulesBadge } from './use-service-data.ts';
 import { WorkspacePanel } from './workspace-panel.tsx';
 
 export interface BuilderViewProps {
@@ -81,7 +82,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const isDebugging = useDebugMode() && isAdmin;
   const workspace = useAppWorkspace(appId, cloud.loggedIn);
   const schedules = useSchedulesBadge(appId, cloud.loggedIn, tab === 'schedules');
-  const [tierAccess, refreshTierAccess] = useTierAccess(cloud.loggedIn);
+  const [tierAccess, refreshTierAccess] = useTierAccess(cloud);
   const sessions = useBuilderSessions(appId, opened.builderSession);
   const signedOutText = cloud.loggedIn ? undefined : t('signedOut');
   const webBuilderUrl = `${cloud.baseUrl}/build/${encodeURIComponent(appId)}`;
@@ -149,8 +150,8 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
             liveTurnActive={opened.liveTurnActive}
             initialTokenStats={opened.initialTokenStats}
             initialModelTier={firstPrompt?.modelTier ?? opened.modelTier}
-            tierAccess={tierAccess?.tiers}
-            creditBalanceMicro={tierAccess?.creditBalanceMicro}
+            tierAccess={tierAccess.tiers}
+            creditBalanceMicro={tierAccess.creditBalanceMicro}
             showRaw={isDebugging}
             disabledReason={signedOutText}
             autoStartPrompt={unsentPrompt}

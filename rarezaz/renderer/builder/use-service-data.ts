@@ -4,8 +4,6 @@ import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { type AppEditorProps, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import { loadSchedules, useCachedSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
 import type { AppWorkspace } from '#rarezaz/shared/app-console.ts';
-import type { TierAccess } from '#rarezaz/shared/cloud.ts';
-import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 
 export interface WorkspaceState {
   readonly data: AppWorkspace | null;
@@ -77,15 +75,6 @@ function withStorage<Result>(use: (storage: Storage) => Result): Result | undefi
     return undefined;
   }
 }
-
-export function useTierAccess(isSignedIn: boolean): readonly [TierAccess | undefined, refresh: () => void] {
-  const [access, setAccess] = useState<TierAccess>();
-  const apply = useCallback((reply: TierAccess | undefined) => setAccess(before => reply ?? before), []);
-  return [access, useRefresh(isSignedIn, fetchTierAccess, apply)];
-}
-
-// After a failure the picker keeps its last rows; the service checks the tier of each turn anyway.
-const fetchTierAccess = () => invokeHost('cloud.tierAccess').catch(() => undefined);
 
 /** Fetches when the user is or becomes signed in, and returns a function that refetches. Stale replies are dropped. */
 function useRefresh<Reply>(

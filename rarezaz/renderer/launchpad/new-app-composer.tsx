@@ -1,5 +1,5 @@
 import { ArrowUp, Globe, LoaderCircle, Monitor } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { errorMessage } from '#base/error-message.ts';
 import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
@@ -9,10 +9,10 @@ import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
 import { stashNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
-import type { CloudStatus, ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
+import type { CloudStatus, ModelTier } from '#rarezaz/shared/cloud.ts';
 import type { AppTarget } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
-import { followReply } from '../host/follow-reply.ts';
+import { useTierAccess } from '../host/tier-access.ts';
 
 interface NewAppComposerProps {
   readonly cloud: CloudStatus;
@@ -27,10 +27,10 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
   const [target, setTarget] = useState<AppTarget>('rarezaz');
   const [busy, setBusy] = useState(false);
   const [pickedTier, setPickedTier] = useState<ModelTier>();
-  const access = useTierAccess(cloud);
+  const [access] = useTierAccess(cloud);
   const { compositionProps, isSubmitEnter } = useImeSafeEnter();
 
-  const tier = access ? pickDefaultTier(access.tiers, pickedTier) : null;
+  const tier = cloud.loggedIn && access.tiers.length > 0 ? pickDefaultTier(access.tiers, pickedTier) : null;
   const prompt = text.trim();
   const canSend = cloud.loggedIn && prompt !== '' && !busy;
   const box = useRef<HTMLTextAreaElement>(null);
@@ -95,7 +95,7 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
           </ShellButton>
         )}
         <span className="flex-1" />
-        {access && tier && (
+        {tier && (
           <ModelTierPicker {...access} tier={tier} onTierChange={setPickedTier} disabled={busy} placement="bottom" />
         )}
         <ShellButton
@@ -112,16 +112,4 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
       </div>
     </div>
   );
-}
-
-const NO_ACCESS: TierAccess = { tiers: [], creditBalanceMicro: 0 };
-
-/** Null while signed out or loading, and if the service offers no tiers. */
-function useTierAccess(cloud: CloudStatus): TierAccess | null {
-  const [access, setAccess] = useState<TierAccess>();
-  useEffect(() => {
-    setAccess(undefined);
-    return cloud.loggedIn ? followReply([], () => invokeHost('cloud.tierAccess'), setAccess, NO_ACCESS) : undefined;
-  }, [cloud]);
-  return access?.tiers.length ? access : null;
 }
