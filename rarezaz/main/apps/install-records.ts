@@ -8,7 +8,7 @@ import { SpecRequirementsSchema } from '#platform/dsl/compatibility/requirements
 import type { AppAbility, InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import type { Bounds } from '#rarezaz/shell/desktop-shell.ts';
 import { AppAuthorSchema } from '../cloud/reply-schemas.ts';
-import { readJsonFile, replaceFile } from '../json-file.ts';
+import { readJsonFile, writeJsonFile } from '../json-file.ts';
 
 export interface InstallRecord
   extends Pick<
@@ -60,7 +60,7 @@ export class InstallRecords {
 
   write(record: InstallRecord): void {
     const path = this.#path(record.appId);
-    replaceFile(path, JSON.stringify(RecordSchema.parse(record), null, 2), { flush: true });
+    writeJsonFile(path, RecordSchema.parse(record), { flush: true });
   }
 
   /** Does nothing if there is no record. A field set to `undefined` is removed. */

@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { Emitter } from '#base/emitter.ts';
 import type { CloudUser } from '#rarezaz/shared/cloud.ts';
 import { warnOnFailure } from '../background.ts';
-import { readJsonFile, replaceFile } from '../json-file.ts';
+import { readJsonFile, writeJsonFile } from '../json-file.ts';
 
 const ProfileSchema = z.object({ name: z.string().nullable(), avatar: z.string().nullable() });
 type Profile = Readonly<z.infer<typeof ProfileSchema>>;
@@ -38,7 +38,7 @@ export class Account extends Emitter<{ changed: [] }> {
   #save(file: string): void {
     void warnOnFailure('[cloud] the account was not remembered:', async () => {
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-      replaceFile(file, JSON.stringify(this.#profile));
+      writeJsonFile(file, this.#profile);
     });
   }
 }

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { DAY_MS } from '#base/durations.ts';
 import { fieldAt } from '#base/records.ts';
-import { readJsonFile, replaceFile } from '../json-file.ts';
+import { readJsonFile, writeJsonFile } from '../json-file.ts';
 
 const MAX_QUEUED_SIGNALS = 1000;
 const MAX_SIGNAL_AGE_MS = 30 * DAY_MS;
@@ -81,7 +81,7 @@ export class DurableSignalStore {
   #persist(): void {
     const signals = [...this.#inFlight, ...this.#pending];
     try {
-      if (signals.length > 0) replaceFile(this.#path, JSON.stringify({ signals }));
+      if (signals.length > 0) writeJsonFile(this.#path, { signals }, { indent: 0 });
       else for (const path of [this.#path, `${this.#path}.tmp`]) rmSync(path, { force: true });
     } catch (error) {
       console.warn('[telemetry] could not persist the queue:', (error as Error).message);

@@ -7,7 +7,7 @@ import { isPlainRecord } from '#base/records.ts';
 import { HOST_VERSION } from '#platform/dsl/compatibility/host-version.ts';
 import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import type { UpdateState } from '#rarezaz/shared/update-state.ts';
-import { readJsonFile, replaceFile } from '../json-file.ts';
+import { readJsonFile, writeJsonFile } from '../json-file.ts';
 import { defaultParameters, type SignalSource } from './default-parameters.ts';
 import { DurableSignalStore } from './signal-store.ts';
 import { type SignalParameters, TelemetryClient } from './telemetry-client.ts';
@@ -129,7 +129,7 @@ export class Telemetry {
   #saveState(): void {
     try {
       // Flushed, because a truncated file would read as a new install and undo an opt-out.
-      replaceFile(this.#statePath, JSON.stringify(this.#state, null, 2), { flush: true });
+      writeJsonFile(this.#statePath, this.#state, { flush: true });
     } catch (error) {
       console.warn('[telemetry] could not save state:', (error as Error).message);
     }

@@ -1,7 +1,7 @@
 import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
 import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { BoundsSchema } from '../apps/install-records.ts';
-import { readJsonFile, replaceFile } from '../json-file.ts';
+import { readJsonFile, writeJsonFile } from '../json-file.ts';
 import { navigate } from './page-events.ts';
 import { rememberBounds } from './remember-bounds.ts';
 import { createMainWindow, type LinkRule } from './windows.ts';
@@ -31,7 +31,7 @@ export class Launchpad {
     }
     const { data: lastBounds } = BoundsSchema.safeParse(readJsonFile(this.#boundsFile));
     const window = createMainWindow(this.#shell, this.#linkRule, route, lastBounds);
-    rememberBounds(window, bounds => replaceFile(this.#boundsFile, JSON.stringify(bounds)));
+    rememberBounds(window, bounds => writeJsonFile(this.#boundsFile, bounds));
     window.on('focus', this.#onFocus);
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined;
