@@ -234,6 +234,8 @@ describe('schedules', () => {
     await toggle('one');
     await stage.shows('Something went wrong — please try again.', card('one'));
     await toggle('one');
+    await stage.shows('1 / 2 enabled');
+    stage.loseReply('/schedules');
     await toggle('two');
     await stage.shows('2 / 2 enabled');
     await card('one').getByText('Next: ').waitFor();

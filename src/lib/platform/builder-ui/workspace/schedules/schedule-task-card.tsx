@@ -22,13 +22,14 @@ export function ScheduleTaskCard({ appId, task, onChanged }: ScheduleTaskCardPro
   const t = useTranslations('schedules');
   const [isSwitching, whileSwitching] = useBusy();
   const [isStarting, whileStarting] = useBusy();
-  const [switchError, setSwitchError] = useState<ReturnType<typeof switchErrorKey>>(null);
+  const [switchError, setSwitchError] = useState<ReturnType<typeof switchErrorKey> | null>(null);
   const [runResult, setRunResult] = useState<ReturnType<typeof runResultKey> | null>(null);
 
   async function toggle(): Promise<void> {
     setSwitchError(null);
     const reply = await requestApp(appId, 'PUT', '/schedules', { taskId: task.id, enabled: !task.enabled });
-    if (reply.ok) await onChanged();
+    // Without an answer, only the service knows whether the task is on.
+    if (reply.ok || reply.status === null) await onChanged();
     else setSwitchError(switchErrorKey(reply));
   }
 
@@ -77,9 +78,7 @@ export function ScheduleTaskCard({ appId, task, onChanged }: ScheduleTaskCardPro
   );
 }
 
-/** Null for a request that could not be delivered: the switch just stays as it was. */
 function switchErrorKey({ status, code }: AppFailure) {
-  if (status === null) return null;
   if (status !== 402) return 'generic';
   return code === 'schedule_interval_too_frequent' ? 'tooFrequent' : 'cap';
 }
