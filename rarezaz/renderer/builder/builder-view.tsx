@@ -169,7 +169,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           loaded={loaded}
           warnings={draft.warnings}
           withheld={draft.withheld}
-          onAllow={actions.askForRights}
+          onAllow={() => actions.askForRights().catch(report)}
           previewCounter={draft.previewCounter}
           onRefresh={actions.restartPreview}
           app={workspace.data?.app}

@@ -71,13 +71,19 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   const restartPreview = (patch?: Partial<BuilderDraft>) =>
     setDraft(before => before && { ...before, ...patch, previewCounter: before.previewCounter + 1 });
 
-  async function updateSpec(spec: unknown, warnings?: readonly string[], mayAsk?: boolean): Promise<void> {
+  async function updateSpec(spec: unknown, warnings?: readonly string[]): Promise<void> {
     const request = ++latestRequest.current;
     newestSpec.current = spec;
     // Install first: the restarted preview calls operations and reads collections that only the new draft declares.
-    const reply = await invokeHost('builder.previewSpec', { appId, spec, mayAsk }).catch(logFailure('preview install'));
+    const reply = await invokeHost('builder.previewSpec', { appId, spec }).catch(logFailure('preview install'));
     if (request !== latestRequest.current) return;
-    restartPreview({ spec, withheld: reply?.withheld ?? [], ...(warnings && { warnings }) });
+    restartPreview({ spec, ...(reply && { withheld: reply.withheld }), ...(warnings && { warnings }) });
+  }
+
+  async function askForRights(): Promise<void> {
+    const request = { appId, spec: newestSpec.current, mayAsk: true };
+    const { withheld } = await invokeHost('builder.previewSpec', request);
+    restartPreview({ withheld });
   }
 
   async function editSpec(edit: (spec: unknown) => unknown): Promise<void> {
@@ -101,7 +107,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
     updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
     editSpec,
     restartPreview: () => restartPreview(),
-    askForRights: () => updateSpec(newestSpec.current, undefined, true),
+    askForRights,
     syncFromCloud: () => void syncFromCloud(),
     catchUpWithTurn,
   };
