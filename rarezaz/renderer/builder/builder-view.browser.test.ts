@@ -436,6 +436,13 @@ test('settings follow the record unless edited, and no older reply hides a chang
       { visibility: 'public' },
       { visibility: 'private', isOpenSource: false },
     ]);
+
+  // The service makes the app public, but the answer is lost.
+  served.delete('');
+  served.set('workspace', workspace({ ...record, visibility: 'public' }));
+  await button('Public').click();
+  await text("Couldn't change visibility, please try again.").waitFor();
+  await expect.poll(isPublic).toBe('true');
 });
 
 test('frame colours that are saved during a turn keep what was built and chosen meanwhile', async () => {

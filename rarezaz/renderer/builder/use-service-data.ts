@@ -34,8 +34,15 @@ export function useAppWorkspace(appId: string, isSignedIn: boolean): WorkspaceSt
     error,
     refresh,
     patch: fields => void workspace.change(before => before && { ...before, ...fields }),
-    patchApp: (fields, write) =>
-      workspace.change(before => before && { ...before, app: { ...before.app, ...fields } }, write),
+    async patchApp(fields, write) {
+      const result = await workspace.change(
+        before => before && { ...before, app: { ...before.app, ...fields } },
+        write,
+      );
+      // The change may have taken place, and only its answer been lost.
+      if (result !== true) refresh();
+      return result;
+    },
   };
 }
 

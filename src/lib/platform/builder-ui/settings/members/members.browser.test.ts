@@ -65,14 +65,18 @@ test('a partial invitation leaves exactly the failed addresses in the field', as
   expect(app.members.size).toBe(4);
 });
 
-test('after an invitation without an answer, the list shows who has been invited', async () => {
-  await showMembers();
+test('after a change without an answer, the list shows what took place', async () => {
+  await showMembers({ bo: {} });
   const field = stage.page.getByRole('textbox');
   await field.fill('ada@x.org');
   stage.loseReply('/members');
   await field.press('Enter');
-  await stage.shows('ada@x.org', stage.page.getByRole('listitem'));
-  await stage.shows('Something went wrong — try again.');
+  await row('ada').waitFor();
+  await stage.shows(GENERIC);
+  stage.loseReply('/members/bo');
+  await stage.button('sales', row('bo')).click();
+  await expect.poll(() => stage.sent('GET', '/members').length).toBe(3);
+  await expect.poll(() => pressed('bo@x.org')).toEqual(['sales']);
 });
 
 test("a refused invitation keeps the text and shows its code's message", async () => {

@@ -59,8 +59,11 @@ export function useMembers(appId: string): Members {
     const memberPath = (id: string) => `/members/${encodeURIComponent(id)}`;
     async function isAccepted(write: Promise<WriteResult>): Promise<boolean> {
       const result = await write;
-      if (result !== true) showError(result);
-      return result === true;
+      if (result === true) return true;
+      showError(result);
+      // The change may have taken place, and only its answer been lost.
+      await loadMembers();
+      return false;
     }
     return {
       async inviteMembers(invitation) {
