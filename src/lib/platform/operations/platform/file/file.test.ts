@@ -195,6 +195,16 @@ test('a decimal comma in one column tells how to read the others', async () => {
   });
 });
 
+test('between commas, and beside a decimal point, two numbers are a list', async () => {
+  const csv = 'answers,seconds,weight\n"1,3",2.5,1.250\n2,3.25,2.125';
+  expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
+    rows: [
+      { answers: '1,3', seconds: 2.5, weight: 1.25 },
+      { answers: 2, seconds: 3.25, weight: 2.125 },
+    ],
+  });
+});
+
 test.each([
   ['x.tsv', 'text/tab-separated-values', 'utf8'],
   ['x.xls', 'application/vnd.ms-excel', 'latin1'],

@@ -40,11 +40,12 @@ interface Sheet {
   readonly cells?: readonly Cells[];
   /** The file has no types, so that every cell is text. */
   readonly isUntyped?: boolean;
+  readonly delimiter?: string;
 }
 
 export async function readSpreadsheet(file: SpreadsheetFile, options: SpreadsheetOptions): Promise<Spreadsheet> {
   const warnings: string[] = [];
-  const { sheetName, cells, isUntyped } = await readSheet(file, options, warnings);
+  const { sheetName, cells, isUntyped, delimiter } = await readSheet(file, options, warnings);
   const { headerRow } = options;
   if (cells && headerRow > 0 && headerRow >= cells.length) {
     warnings.push(`headerRow=${headerRow} exceeds total rows (${cells.length}) — returning empty`);
@@ -58,7 +59,7 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
     throw new ExpectedError(`'${file.name}' is too large to parse (${size}).`, 'file_too_large');
   }
   const headers = readHeaders(first, columns, options, warnings);
-  const rows = (isUntyped ? typeCells(others) : others).map(row => toRecord(headers, columns, row, options));
+  const rows = (isUntyped ? typeCells(others, delimiter) : others).map(row => toRecord(headers, columns, row, options));
   return { headers, rows, sheetName, totalRows: rows.length, warnings };
 }
 
@@ -115,7 +116,7 @@ async function readCsv(
   // Such as "sep=;", which spreadsheet programs write and read.
   const [firstLine = '', separator] = /^sep=(.)\n/i.exec(lines) ?? [];
   const table = lines.slice(firstLine.length);
-  const { data, errors } = csv.parse<string[]>(table, {
+  const { data, errors, meta } = csv.parse<string[]>(table, {
     newline: '\n',
     skipEmptyLines: true,
     delimiter: separator ?? '',
@@ -126,7 +127,7 @@ async function readCsv(
   if (unclosed) {
     warnings.push(`row ${(unclosed.row ?? 0) + 1} has a quote that isn't closed — its cell may hold the rows after it`);
   }
-  return { sheetName: name, cells: data, isUntyped: true };
+  return { sheetName: name, cells: data, isUntyped: true, delimiter: meta.delimiter };
 }
 
 async function readWorkbook(

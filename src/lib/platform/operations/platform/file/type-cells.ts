@@ -20,8 +20,8 @@ interface Column {
   readonly holdsCodes: boolean;
 }
 
-/** Takes the rows below the header. */
-export function typeCells(rows: readonly Row[]): unknown[][] {
+/** Takes the rows below the header, and what separates their cells in the file. */
+export function typeCells(rows: readonly Row[], delimiter?: string): unknown[][] {
   const texts: string[][] = [];
   for (const row of rows) {
     row.forEach((cell, index) => {
@@ -30,9 +30,11 @@ export function typeCells(rows: readonly Row[]): unknown[][] {
     });
   }
   const separators = texts.map(findSeparator);
+  // Between commas and beside decimal points, "1,3" is a list.
+  const isEnglish = delimiter === ',' && separators.includes('.');
   const usual = separators.includes(',') ? ',' : '.';
   const columns = texts.map((cells, index): Column => {
-    const separator = separators[index] ?? usual;
+    const separator = isEnglish ? '.' : (separators[index] ?? usual);
     return { separator, holdsCodes: holdsCodes(cells, separator) };
   });
   return rows.map(row =>
