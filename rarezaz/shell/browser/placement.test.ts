@@ -14,7 +14,14 @@ test.each([
   { name: 'in the middle, as the first window', options: {}, left: 500, top: 300 },
   { name: 'below the newest window', options: {}, newest: { x: 100, y: 50, ...size }, left: 128, top: 78 },
   {
-    name: 'in the middle of the same screen, if it does not fit below',
+    name: 'beside the newest window, if there is no room below',
+    options: {},
+    newest: { x: 100, y: 580, ...size },
+    left: 128,
+    top: 580,
+  },
+  {
+    name: 'in the middle of the same screen, if it fits neither below nor beside',
     options: {},
     newest: { x: 1900, y: 500, ...size },
     left: 1800,

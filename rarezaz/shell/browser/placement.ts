@@ -22,7 +22,8 @@ type Requested = Pick<WindowOptions, 'x' | 'y' | 'width' | 'height' | 'centered'
 
 /**
  * Decides where a window opens, because Chromium would reuse the place of whichever window closed last: where it asks
- * to, if it can be used there, else below the newest window, else in the middle of the screen, no larger than that.
+ * to, if it can be used there, else below or beside the newest window, else in the middle of the screen. It is no larger
+ * than the screen.
  *
  * @param screens Their areas without the desktop's panels.
  */
@@ -37,10 +38,13 @@ export function placeWindow(requested: Requested, newest: Bounds | undefined, sc
   const width = Math.min(requested.width, screen.width);
   const height = Math.min(requested.height, screen.height - TITLE_BAR_HEIGHT - LOWER_EDGE_HEIGHT);
   if (newest && !centered) {
-    const [left, top] = [newest.x + CASCADE_OFFSET, newest.y + CASCADE_OFFSET];
-    const fits = (each: Bounds) =>
-      left + width <= each.x + each.width && top + height + LOWER_EDGE_HEIGHT <= each.y + each.height;
-    if (screens.some(fits)) return { width, height, left, top };
+    const left = newest.x + CASCADE_OFFSET;
+    const fits = (top: number) =>
+      screens.some(
+        each => left + width <= each.x + each.width && top + height + LOWER_EDGE_HEIGHT <= each.y + each.height,
+      );
+    const top = [newest.y + CASCADE_OFFSET, newest.y].find(fits);
+    if (top !== undefined) return { width, height, left, top };
   }
   return {
     width,
