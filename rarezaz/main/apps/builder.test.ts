@@ -117,7 +117,7 @@ describe('a draft from a turn', () => {
     expect([asked().length, (await abilities())?.length]).toEqual([2, 8]);
   });
 
-  test('opens without new rights, and asks for them when it is installed from the launchpad', async () => {
+  test('asks for its rights when it is installed, not whenever it is opened', async () => {
     device.service.addApp(everything);
     expect((await openBuilder(device, 'notes')).withheld).toHaveLength(7);
     expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
@@ -125,6 +125,9 @@ describe('a draft from a turn', () => {
     device.shell.answers.messageBox = ALLOW;
     await installFromCloud(device, 'notes', 'draft');
     expect([asked().length, (await abilities())?.length]).toEqual([1, 8]);
+    await device.apps.remove('notes');
+    expect((await openBuilder(device, 'notes')).withheld).toEqual([]);
+    expect(asked()).toHaveLength(2);
   });
 
   test('that arrives while the user is asked about an older one replaces it', async () => {
