@@ -1,6 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
@@ -138,6 +147,13 @@ export function launchBrowser(program: BrowserProgram): ChildProcess {
     detached: true,
   });
 }
+
+/**
+ * False after a clean-up of /tmp has deleted the socket of the running Chromium. A second invocation would then start
+ * another browser on the same profile.
+ */
+export const canOpenAppWindows = ({ profile }: BrowserProgram): boolean =>
+  process.platform !== 'linux' || existsSync(join(profile, 'SingletonSocket'));
 
 /**
  * Opens a window without an address bar, which only a second invocation of Chromium can request. A running Chromium

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer, type Server } from 'node:net';
 import os, { tmpdir } from 'node:os';
@@ -335,6 +335,15 @@ test.skipIf(!hasScreen)('a window that was opened ahead becomes the next one of 
   const closed = new Promise<void>(resolve => shell.on('all-windows-closed', resolve));
   for (const window of [next, other, first]) window.close();
   await closed;
+});
+
+test.skipIf(!hasScreen)('windows still open after a clean-up of /tmp has deleted the browser’s socket', async () => {
+  const { shell, folder, close } = headlessShell(PAGES, { isHeadless: false });
+  onTestFinished(close);
+  await shell.whenReady();
+  rmSync(realpathSync(join(folder, 'user-data/browser/SingletonSocket')));
+  const window = shell.createWindow({ title: 'Pages', width: 400, height: 300 });
+  expect(await window.page.executeScript('document.title')).toBe('Pages');
 });
 
 test.skipIf(!hasScreen)('quitting while a window is being opened ahead kills no browser', async () => {

@@ -8,7 +8,14 @@ import type { Bounds, WindowOptions } from '../desktop-shell.ts';
 import type { WindowOwner } from '../x11/connection.ts';
 import type { X11Frames } from '../x11/frames.ts';
 import { BrowserWindow, type WindowHost } from './browser-window.ts';
-import { type BrowserProgram, OPENING_TITLE, OPENING_URL, openAppWindow, WINDOW_INSTANCE } from './launch.ts';
+import {
+  type BrowserProgram,
+  canOpenAppWindows,
+  OPENING_TITLE,
+  OPENING_URL,
+  openAppWindow,
+  WINDOW_INSTANCE,
+} from './launch.ts';
 import { type Placement, placeWindow } from './placement.ts';
 
 /** What the opener needs from the browser. */
@@ -176,9 +183,11 @@ export class WindowOpener {
     const url = `${OPENING_URL}?open=${randomBytes(12).toString('hex')}`;
     const { promise: attached, resolve } = Promise.withResolvers<void>();
     this.#opening = { url, window, done: resolve };
-    const created = program.isHeadless
-      ? this.#browser.send('Target.createTarget', { url, newWindow: true, ...placement })
-      : openAppWindow(program, url);
+    // Such a window has an address bar.
+    const created =
+      program.isHeadless || !canOpenAppWindows(program)
+        ? this.#browser.send('Target.createTarget', { url, newWindow: true, ...placement })
+        : openAppWindow(program, url);
     await Promise.race([Promise.all([created, attached]), this.#closed.promise]);
     if (this.#isClosed) throw new Error('the browser has ended');
   }
