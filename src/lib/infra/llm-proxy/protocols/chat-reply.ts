@@ -103,7 +103,7 @@ class ChatStreamMachine implements SseStreamMachine {
     const key = typeof call.index === 'number' ? call.index : position;
     let latest = this.#latestCalls.get(key);
     // Some providers give parallel calls no index, or all the same. Only the first piece of a call names its function.
-    if (!latest || (textOf(name) && id !== latest.id)) {
+    if (!latest || (id && textOf(name) && id !== latest.id)) {
       latest = { id, block: this.#openToolBlock(id, textOf(name)) };
       this.#latestCalls.set(key, latest);
     }
