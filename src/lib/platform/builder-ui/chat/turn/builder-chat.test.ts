@@ -266,7 +266,7 @@ describe('a lost connection', () => {
   });
 
   test('follows a turn whose prompt the service has yet to record', async () => {
-    const { messages } = history('Earlier', false);
+    const { messages } = history('Unanswered', true);
     const { chat, invoke, reply } = openChat(
       {
         invoke: [[{ type: 'boot', phase: 'container', seq: 0 }]],

@@ -10,7 +10,6 @@ import type { TurnEvent, TurnState } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
 import {
   type AssistantChatItem,
-  answeredPrompts,
   type BuilderChatItem,
   type ChatAttachment,
   readChatHistory,
@@ -214,7 +213,7 @@ export class BuilderChat {
       env: this.#env,
       signal: this.#turn.signal,
       message,
-      earlierPrompts: answeredPrompts(this.getState().items),
+      chatItems: this.getState().items,
       onEvent: (event, turn) => this.#onEvent(event, turn),
     });
 

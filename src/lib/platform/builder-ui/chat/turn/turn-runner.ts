@@ -13,6 +13,7 @@ import {
 import type { ChatEnvironment } from './chat-environment.ts';
 import {
   type AssistantChatItem,
+  answeredPrompts,
   type BuilderChatItem,
   promptsOf,
   readChatHistory,
@@ -54,8 +55,8 @@ export interface TurnRunnerOptions {
   readonly signal: AbortSignal;
   /** The message that the turn appends to. */
   readonly message: AssistantChatItem;
-  /** The earlier prompts that the service is known to have. */
-  readonly earlierPrompts: readonly string[];
+  /** What the chat shows when the turn begins. */
+  readonly chatItems: readonly BuilderChatItem[];
   readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
 }
 
@@ -174,14 +175,14 @@ export class TurnRunner {
 
   /** Without `prompt`, whichever turn came last counts. */
   async #lookUpTurn(prompt?: string, hasStarted = this.#lastSeq >= 0 || this.#state.gotContent): Promise<TurnStatus> {
-    const { transport, session, signal, earlierPrompts } = this.#options;
+    const { transport, session, signal, chatItems } = this.#options;
     const request = transport.turnState(session).catch(error => ({ failure: failureOf(error) }));
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
     const reply = await Promise.race([request, aborted(signal)]);
     if (!reply || signal.aborted) return { kind: 'cancelled' };
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
     const items = readChatHistory(reply.messages);
-    return findTurn(items, { prompt, hasStarted, earlierPrompts, isAnyLive: reply.live });
+    return findTurn(items, { prompt, hasStarted, chatItems, isAnyLive: reply.live });
   }
 
   #isOver(): boolean {
@@ -189,7 +190,7 @@ export class TurnRunner {
   }
 }
 
-interface SoughtTurn extends Pick<TurnRunnerOptions, 'earlierPrompts'> {
+interface SoughtTurn extends Pick<TurnRunnerOptions, 'chatItems'> {
   readonly prompt: string | undefined;
   /** Some of its events have arrived. */
   readonly hasStarted: boolean;
@@ -199,21 +200,23 @@ interface SoughtTurn extends Pick<TurnRunnerOptions, 'earlierPrompts'> {
 /** Finds out from the service's history what became of a turn. */
 function findTurn(
   items: readonly BuilderChatItem[],
-  { prompt, hasStarted, earlierPrompts, isAnyLive }: SoughtTurn,
+  { prompt, hasStarted, chatItems, isAnyLive }: SoughtTurn,
 ): TurnStatus {
   const ended: TurnStatus = { kind: 'reconciled', items, isNextLive: false };
   if (prompt === undefined) return isAnyLive ? { kind: 'live' } : ended;
 
   const prompts = promptsOf(items);
   // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
-  const earlierRepeats = isAnyLive || hasStarted ? 0 : trailingRepeats(earlierPrompts, prompt);
+  const earlierRepeats = isAnyLive || hasStarted ? 0 : trailingRepeats(answeredPrompts(chatItems), prompt);
   if (trailingRepeats(prompts, prompt) > earlierRepeats) {
     if (isAnyLive) return { kind: 'live' };
     return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
   }
   if (!hasStarted) return { kind: 'absent' };
-  // The service records a prompt only once its agent runs, which can be long after the turn's first event.
-  if (isAnyLive && prompts.at(-1) === earlierPrompts.at(-1)) return { kind: 'live' };
+  // The service records a prompt only once its agent runs, which can be long after the turn's first event. Until then,
+  // it has none that the chat doesn't show.
+  const lastPrompt = prompts.at(-1) ?? prompt;
+  if (isAnyLive && promptsOf(chatItems).includes(lastPrompt)) return { kind: 'live' };
   return prompts.includes(prompt) ? { ...ended, isNextLive: isAnyLive } : { kind: 'absent' };
 }
 
