@@ -140,6 +140,6 @@ export const DropZoneSchema = component('DropZone', {
   accept: z.string().optional(),
   multiple: z.boolean().optional(),
   onDrop: ActionList.optional().describe(
-    'Runs once, with `this.files`, `this.paths` and `this.count`. Each file has its `name`, `size`, `type` and `path`.',
+    'Runs once, with `this.files`, `this.paths` and `this.count`. A file has `name`, `size`, `type` and `path`, or the `id` of an uploaded copy if it has no path.',
   ),
 });
