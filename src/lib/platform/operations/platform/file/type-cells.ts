@@ -4,7 +4,8 @@ type Row = readonly unknown[];
 
 /** The whole part and the decimals of numbers, by the decimal separator. Without decimals, 601 234 567 is a phone number. */
 const NUMBERS = {
-  '.': /^(-?(?:\d+|[1-9]\d{0,2}(?:[,\s'’]\d{3})+(?=\.)))(?:\.(\d+))?$/,
+  // India groups as in 1,23,456.00.
+  '.': /^(-?(?:\d+|[1-9]\d{0,2}(?:,\d\d)*(?:[,\s'’]\d{3})+(?=\.)))(?:\.(\d+))?$/,
   ',': /^(-?(?:\d+|[1-9]\d{0,2}(?:(?:\.\d{3})+|(?:[\s'’]\d{3})+(?=,))))(?:,(\d+))?$/,
 };
 /** 1.2.3 tells that 1.10 is a version, and 3,4,5 that 12,10 is a list. */
