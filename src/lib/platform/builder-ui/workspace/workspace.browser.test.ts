@@ -248,6 +248,7 @@ describe('schedules', () => {
 
   test('runs a task now, and shows the outcome and the history', async () => {
     const app = await showSchedules(schedule('good'), schedule('bad', undefined, 'platform.http.get'));
+    stage.loseReply('/schedules');
     for (const count of [1, 2]) {
       await stage.button('Run now', card('good')).click();
       await stage.shows(`Run history (${count})`);

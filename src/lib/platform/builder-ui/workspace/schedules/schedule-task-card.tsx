@@ -37,7 +37,8 @@ export function ScheduleTaskCard({ appId, task, onChanged }: ScheduleTaskCardPro
     setRunResult(null);
     const reply = await requestApp<RunNowReply>(appId, 'POST', '/schedules', { taskId: task.id });
     setRunResult(runResultKey(reply));
-    if (reply.ok && reply.body.started !== false) await onChanged();
+    // Without an answer, the task may be running.
+    if (reply.ok ? reply.body.started !== false : reply.status === null) await onChanged();
   }
 
   const isRunBusy = isStarting || isRunning(task);
