@@ -51,7 +51,7 @@ export const OperationCall = z.object({
     .optional()
     .describe(
       'A failure ends the list. "envelope" shows nothing and puts {ok: false, error, code} into `writeTo`, ' +
-        'where a success puts {ok: true, result}.',
+        'where a success puts {ok: true, result}. Only the page can read a failure there, so write it to `state`.',
     ),
 });
 export type OperationCall = z.infer<typeof OperationCall>;
