@@ -50,6 +50,12 @@ test.each<[string, ComponentNode[], string, object]>([
     { named: [{ name: 'y' }, { name: 'z' }] },
   ],
   [
+    'deletes one row without an id, though the page stays full',
+    [{ ...deletable('named', 'name'), pageSize: 2 }],
+    'Delete x',
+    { named: [{ name: 'y' }, { name: 'z' }] },
+  ],
+  [
     'leaves open the dialog that it opens',
     [
       button('Open', { onClick: setState('open', true) }),

@@ -19,7 +19,7 @@ export function guardDoubleClicks(): void {
     // Whoever clicks a third time goes through the rows.
     if (clicks > 2 && rows && rowsAround(control) === rows) return false;
     // When a row without an id is deleted, its elements go on to show the next one. But then there are fewer of them.
-    return control !== pressed || (rows?.childElementCount ?? 0) < rowCount;
+    return control !== pressed || countRows(rows) < rowCount;
   };
   window.addEventListener('blur', () => {
     pressed = rows = undefined;
@@ -35,7 +35,7 @@ export function guardDoubleClicks(): void {
       }
       pressed = control;
       rows = rowsAround(control);
-      rowCount = rows?.childElementCount ?? 0;
+      rowCount = countRows(rows);
     },
     true,
   );
@@ -85,3 +85,7 @@ function controlAt({ target }: Event): Element | null {
 }
 
 const rowsAround = (control: Element | null) => control?.closest('li, tr')?.parentElement;
+
+/** Includes those on other pages of a table. */
+const countRows = (rows: Element | null | undefined): number =>
+  Number(rows?.closest('table')?.ariaRowCount ?? rows?.childElementCount ?? 0);
