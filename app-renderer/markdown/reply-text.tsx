@@ -1,4 +1,4 @@
-import { type ComponentProps, memo, type ReactNode } from 'react';
+import { type ComponentProps, createContext, memo, type ReactNode, useContext } from 'react';
 import Markdown, { type Components, type ExtraProps } from 'react-markdown';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { parseUploadedFileUrl } from '../values/media.ts';
@@ -19,7 +19,17 @@ const Chunk = memo(function Chunk({ text }: { readonly text: string }): ReactNod
   );
 });
 
-const replyElements: Components = { ...markdownElements, img: ReplyImage };
+const replyElements: Components = { ...markdownElements, a: ReplyLink, img: ReplyImage };
+
+const InLink = createContext(false);
+
+function ReplyLink(props: ComponentProps<'a'> & ExtraProps): ReactNode {
+  return (
+    <InLink value={true}>
+      <MarkdownLink {...props} />
+    </InLink>
+  );
+}
 
 /**
  * Shows only the app's own files. A stranger's text can make the agent put the user's data into an image URL, and
@@ -27,11 +37,10 @@ const replyElements: Components = { ...markdownElements, img: ReplyImage };
  */
 function ReplyImage(props: ComponentProps<'img'> & ExtraProps): ReactNode {
   const { appId } = useRuntime();
+  const isInLink = useContext(InLink);
   const { src, alt } = props;
   if (!src) return alt;
-  return parseUploadedFileUrl(src)?.appId === appId ? (
-    <MarkdownImage {...props} />
-  ) : (
-    <MarkdownLink href={src}>{src}</MarkdownLink>
-  );
+  if (parseUploadedFileUrl(src)?.appId === appId) return <MarkdownImage {...props} />;
+  // A click would follow the inner one of two links.
+  return isInLink ? alt || src : <MarkdownLink href={src}>{src}</MarkdownLink>;
 }

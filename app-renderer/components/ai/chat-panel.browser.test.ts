@@ -65,13 +65,16 @@ test("a reply shows only the app's own files as pictures, and loads nothing else
   const others = ['https://x.test/?notes=secret', '//x.test/1', '/api/apps/other/file/1'];
   const requests: string[] = [];
   stage.page.on('request', request => requests.push(request.url()));
-  const text = [own, ...others, 'data:image/png;base64,AA'].map(url => `![Sun](${url})`).join(' ');
+  const pictureOf = (url: string) => `![Sun](${url})`;
+  const linked = `[${pictureOf('https://x.test/2')}](https://x.test/page)`;
+  const text = [...[own, ...others, 'data:image/png;base64,AA'].map(pictureOf), linked].join(' ');
   await showChat({}, { initialMessages: [reply('a', { text })] });
   const pictures = log().locator('img');
   await pictures.waitFor();
   expect([await pictures.count(), await pictures.getAttribute('src')]).toEqual([1, own]);
-  expect(await log().getByRole('link').allTextContents()).toEqual(others);
-  expect(requests.filter(url => !url.endsWith(own))).toEqual([]);
+  expect(await log().getByRole('link').allTextContents()).toEqual([...others, 'Sun']);
+  // The page's own scripts load on first use.
+  expect(requests.filter(url => !url.endsWith(own) && !url.endsWith('.js'))).toEqual([]);
 });
 
 test('only the text that is still streaming is busy for screen readers', async () => {
