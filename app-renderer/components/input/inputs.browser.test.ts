@@ -147,7 +147,7 @@ test('an unset Select shows its placeholder or first option, and choosing that o
   expect(await stage.state()).toEqual({ gone: 'z', x: 'a' });
 });
 
-test('in the open list, typing finds an option with a space, and Tab chooses it and goes on', async () => {
+test('the open list of a Select takes keys like a native one', async () => {
   const cities = ['New Delhi', 'New York', 'Oslo'];
   await stage.showNodes([
     { type: 'Select', bindTo: 'x', options: cities },
@@ -159,6 +159,11 @@ test('in the open list, typing finds an option with a space, and Tab chooses it 
   await stage.page.keyboard.press('Tab');
   await stage.page.keyboard.type('o');
   expect(await stage.state()).toEqual({ x: 'New York', next: 'o' });
+
+  await root().locator('select').click();
+  await root().getByRole('option', { name: 'Oslo' }).hover();
+  await stage.page.keyboard.press('Enter');
+  expect((await stage.state()).x).toBe('Oslo');
 });
 
 test('an input without bindTo only runs onChange', async () => {
