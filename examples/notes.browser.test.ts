@@ -44,6 +44,13 @@ test('a text that could not be saved stays open until it is', async () => {
   expect(rows.map(({ body }) => body)).toEqual(['Tea', '']);
 });
 
+test('the open note has its stored text after a crash, whose last seconds the session lacks', async () => {
+  rows = rows.map(row => ({ ...row, body: 'saved' }));
+  const note = { ...rows[0], body: 'sav' };
+  await stage.show(NOTES as unknown as AppSpec, { initialState: { ...NOTES.session.initialState, note } });
+  await expect.poll(() => textField().inputValue()).toBe('saved');
+});
+
 test('leaving a note keeps what another window has written in it', async () => {
   rows = rows.map(row => ({ ...row, body: 'old' }));
   await open('Ann');
