@@ -87,12 +87,8 @@ function agrees(
     ...listed(text, added),
   ];
   const message = text(isUpdate ? 'update' : 'install', { name: quotable(pickAppName(meta)) });
-  return ask(
-    services,
-    message,
-    detail.join('\n'),
-    makeT(services.locale)(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`),
-  );
+  const action = makeT(services.locale)(`rarezaz.launcher.${isUpdate ? 'update' : 'install'}`);
+  return ask(services, message, detail.join('\n'), action);
 }
 
 /**
