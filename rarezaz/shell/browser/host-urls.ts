@@ -102,7 +102,8 @@ export class HostUrls {
       };
       return { status: 200, headers: this.responseHeaders(url, headers), body };
     } catch {
-      return { status: 404, headers: this.responseHeaders(url, {}), body: Buffer.from('not found') };
+      const text = this.isPage(url) ? 'This program was moved while it ran. Quit it and start it again.' : 'not found';
+      return { status: 404, headers: this.responseHeaders(url, {}), body: Buffer.from(text) };
     }
   }
 
