@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
 import { collectionTable } from '#modules/apps/collections/store.ts';
-import { deleteAppRow } from '#modules/apps/delete-app.ts';
+import { deleteAllButTables } from '#modules/apps/delete-app.ts';
 import { accessContextFor, EMPTY_ACCESS_POLICY } from '#platform/dsl/access/access.ts';
 import { runAppTask } from '#platform/operations/app-data/run-app-task.ts';
 import { invokeUnlogged } from '#platform/operations/invoke.ts';
@@ -45,8 +45,8 @@ const bench: Bench = async () => {
   await call('insert', { collection: 'others', rows: [{ n: 1 }] }, small)();
 
   const removeLarge = async () => {
-    const remains = await deleteAppRow('large');
-    await runAppTask(remains, 'deleteRemains', remains);
+    const tables = await deleteAllButTables('large');
+    await runAppTask(tables, 'dropTables', tables);
   };
 
   const longestWait = async (request: () => Promise<unknown>, work: Promise<unknown>) => {

@@ -11,7 +11,7 @@ import { apps, sessions } from '#infra/db/schema.ts';
 import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { type StagedAssets, stageAssets } from '#modules/apps/assets/service.ts';
 import { type AppScope, collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
-import { deleteApp, deleteAppRow } from '#modules/apps/delete-app.ts';
+import { deleteAllButTables, deleteApp } from '#modules/apps/delete-app.ts';
 import { checkSpecAgainstHost } from '#platform/dsl/compatibility/compatibility.ts';
 import { computeSpecRequirements, type SpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { type AppSpec, AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
@@ -187,7 +187,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
         const row = await db.select(columns).from(apps).where(eq(apps.id, id)).get();
         if (!row) return;
         // `dropOrphanedTables` drops its tables, which may take long.
-        if (isDeepStrictEqual(row.spec, {})) return void (await deleteAppRow(id));
+        if (isDeepStrictEqual(row.spec, {})) return void (await deleteAllButTables(id));
         const requires = computeSpecRequirements(row.spec);
         this.#writeRecord(row.spec as AppSpec, { ...row, source: 'local', requires }, row.updatedAt);
       });
@@ -281,11 +281,11 @@ export class AppStore extends Emitter<AppStoreEvents> {
       const owned = await db.select({ id: sessions.id }).from(sessions).where(eq(sessions.appId, appId));
       getAppProcesses()?.end(appId);
       await this.#reserve.lendTo(async () => {
-        const remains = await deleteAppRow(appId);
+        const tables = await deleteAllButTables(appId);
         this.#records.delete(appId);
         const sessionIds = owned.map(({ id }) => id);
         this.emit('removed', appId, launcher, sessionIds);
-        await runAppTask(remains, 'deleteRemains', remains);
+        await runAppTask(tables, 'dropTables', tables);
       });
     });
   }
@@ -295,8 +295,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
     return this.#changes.run(async () => {
       const collectionIds = await orphanedCollectionIds();
       if (collectionIds.length === 0) return;
-      const remains = { appId: '', collectionIds, locators: [] };
-      await this.#reserve.lendTo(() => runAppTask(remains, 'deleteRemains', remains));
+      const tables = { appId: '', collectionIds };
+      await this.#reserve.lendTo(() => runAppTask(tables, 'dropTables', tables));
     });
   }
 

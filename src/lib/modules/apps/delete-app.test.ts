@@ -9,7 +9,7 @@ import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
 import { ensureCollectionTable } from './collections/store.ts';
-import { deleteApp } from './delete-app.ts';
+import { deleteAllButTables, deleteApp } from './delete-app.ts';
 
 const at = new Date(0);
 let data: ReturnType<typeof openPlatformData>;
@@ -60,6 +60,12 @@ test('deleting an app removes all its data and nothing else', async () => {
   expect(tables()).toEqual([]);
   expect(objects()).toEqual([]);
   await deleteApp('app');
+});
+
+test('no file waits for large tables to be dropped', async () => {
+  await fill();
+  await deleteAllButTables('app');
+  expect(objects()).toEqual([]);
 });
 
 test('cleanup failures after the app row is deleted are only logged', async () => {

@@ -6,12 +6,10 @@ import { getCollectionDb } from './collections/collection-db.ts';
 import { collectionIdsOf } from './collections/registry.ts';
 import { dropCollectionTable } from './collections/store.ts';
 
-/** What the database doesn't delete together with an app's row. */
-export interface AppRemains {
+/** The tables that the database doesn't drop together with an app's row. */
+export interface AppTables {
   readonly appId: string;
   readonly collectionIds: readonly string[];
-  /** In the object store. */
-  readonly locators: readonly string[];
 }
 
 /**
@@ -19,10 +17,11 @@ export interface AppRemains {
  * and files, never a listed but broken app.
  */
 export async function deleteApp(appId: string): Promise<void> {
-  await deleteRemains(await deleteAppRow(appId));
+  await dropTables(await deleteAllButTables(appId));
 }
 
-export async function deleteAppRow(appId: string): Promise<AppRemains> {
+/** Dropping large tables takes long. If the host ends before that, its next start drops them, but deletes no files. */
+export async function deleteAllButTables(appId: string): Promise<AppTables> {
   const collectionIds = await collectionIdsOf(appId);
   const stored = await db
     .select({ path: files.path, thumbPath: files.thumbPath })
@@ -33,16 +32,14 @@ export async function deleteAppRow(appId: string): Promise<AppRemains> {
     handle.delete(appVersions).where(eq(appVersions.appId, appId)),
     handle.delete(apps).where(eq(apps.id, appId)),
   ]);
-  const locators = stored.flatMap(({ path, thumbPath }) => [path, thumbPath]).filter(locator => !!locator);
-  return { appId, collectionIds, locators: locators as string[] };
+  const store = getPrivateObjectStore();
+  for (const locator of stored.flatMap(({ path, thumbPath }) => [path, thumbPath])) {
+    if (locator) await warnOnFailure(`objectStore.delete(${locator})`, async () => store.delete?.(locator));
+  }
+  return { appId, collectionIds };
 }
 
-/** Deletes the files first: the next start drops leftover tables, but not leftover files. */
-export async function deleteRemains({ appId, collectionIds, locators }: AppRemains): Promise<void> {
-  const store = getPrivateObjectStore();
-  for (const locator of locators) {
-    await warnOnFailure(`objectStore.delete(${locator})`, async () => store.delete?.(locator));
-  }
+export async function dropTables({ appId, collectionIds }: AppTables): Promise<void> {
   if (collectionIds.length === 0) return;
   const tables = await getCollectionDb(appId);
   for (const id of collectionIds) {
