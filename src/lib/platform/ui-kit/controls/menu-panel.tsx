@@ -20,6 +20,7 @@ export function MenuPanel({ width, onClose, className, children }: MenuPanelProp
   useLayoutEffect(() => {
     const panel = menu.current;
     const opener = document.activeElement;
+    if (panel) openAbove(panel);
     panel?.scrollIntoView({ block: 'nearest' });
     panel?.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
     return () => {
@@ -45,4 +46,12 @@ export function MenuPanel({ width, onClose, className, children }: MenuPanelProp
       {children}
     </div>
   );
+}
+
+/** If there is no room below. Scrolling would put an item under the pointer, for the click that is to close the menu. */
+function openAbove(panel: HTMLElement): void {
+  const { bottom, height } = panel.getBoundingClientRect();
+  const roomAbove = panel.offsetParent?.getBoundingClientRect().top ?? 0;
+  if (bottom > innerHeight && roomAbove > height)
+    Object.assign(panel.style, { top: 'auto', bottom: '100%', margin: '0 0 6px' });
 }

@@ -44,6 +44,19 @@ test('a click outside closes a menu; a disabled item does nothing', async () => 
   expect(await seen()).toEqual([]);
 });
 
+test('a menu near the window’s lower edge opens above its button, which stays where it is', async () => {
+  const pad = (padding: string) =>
+    opened.page.evaluate(padding => void Object.assign(document.body.style, { padding }), padding);
+  await pad('650px 0');
+  const before = await button('Menu').boundingBox();
+  await button('Menu').click();
+  const { y = 0, height = 0 } = (await opened.page.getByRole('menu').boundingBox()) ?? {};
+  expect(await button('Menu').boundingBox()).toEqual(before);
+  expect(y + height).toBeLessThan(before?.y ?? 0);
+  await press('Escape');
+  await pad('');
+});
+
 test('toggling debug mode updates localStorage and the menu item', async () => {
   await button('Menu').click();
   await opened.page.getByRole('menuitem', { name: 'Debug mode' }).click();
