@@ -196,12 +196,19 @@ test('a decimal comma in one column tells how to read the others', async () => {
   });
 });
 
-test('between commas, and beside a decimal point, two numbers are a list', async () => {
+test('between commas, two numbers are a list if most others have a decimal point', async () => {
   const csv = 'answers,seconds,weight\n"1,3",2.5,1.250\n2,3.25,2.125';
   expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
     rows: [
       { answers: '1,3', seconds: 2.5, weight: 1.25 },
       { answers: 2, seconds: 3.25, weight: 2.125 },
+    ],
+  });
+  const german = 'Betrag,Notiz\n"12,50",Kino\n"3,75",2.5';
+  expect(await call('parseExcel', ['x.csv', null, german])).toMatchObject({
+    rows: [
+      { Betrag: 12.5, Notiz: 'Kino' },
+      { Betrag: 3.75, Notiz: 2.5 },
     ],
   });
 });
@@ -222,6 +229,7 @@ test.each([
   ['mixed line endings', 'a,b\r\n1,x\n2,"y\r\nz"\r3,x\r\n', ['x', 'y\nz', 'x'], []],
   ['a line for spreadsheet programs', 'sep=|\r\na|b\r\n1|x;y,z\r\n', ['x;y,z'], []],
   ['a tab in a header', 'a\tx;b\n1;x\n', ['x'], []],
+  ['tabs, and more commas', 'a,c,d\tb\n1,2,3\tx\n', ['x'], []],
   ['decimal commas everywhere', 'a;b;c\n1,5;2,5;3,5\n1,5;2,5;3,5', [2.5, 2.5], []],
   ['an unclosed quote', 'a,b\n1,x\n2,"y\n3,z', ['x', 'y\n3,z'], [expect.stringContaining('row 3 has a quote')]],
 ])('a CSV file with %s', async (_, csv, values, warnings) => {

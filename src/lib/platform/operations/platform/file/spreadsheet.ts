@@ -116,10 +116,12 @@ async function readCsv(
   // Such as "sep=;", which spreadsheet programs write and read.
   const [firstLine = '', separator] = /^sep=(.)\n/i.exec(lines) ?? [];
   const table = lines.slice(firstLine.length);
+  // One tab alone can be part of a header.
+  const hasTabs = /^.*\t.*\n.*\t/.test(table);
   const { data, errors, meta } = csv.parse<string[]>(table, {
     newline: '\n',
     skipEmptyLines: true,
-    delimiter: separator ?? '',
+    delimiter: separator ?? (hasTabs ? '\t' : ''),
     // Of two that fit, the first is taken: numbers can hold commas.
     delimitersToGuess: ['\t', ';', ',', '|'],
   });

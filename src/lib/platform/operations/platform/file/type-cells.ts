@@ -30,12 +30,12 @@ export function typeCells(rows: readonly Row[], delimiter?: string): unknown[][]
       if (typeof cell === 'string') texts[index].push(cell);
     });
   }
-  const separators = texts.map(findSeparator);
-  // Between commas and beside decimal points, "1,3" is a list.
-  const isEnglish = delimiter === ',' && separators.includes('.');
-  const usual = separators.includes(',') ? ',' : '.';
+  const leads = texts.map(leadOfCommas);
+  // If most numbers of a comma-separated file have a decimal point, its "1,3" is a list.
+  const isEnglish = delimiter === ',' && leads.reduce((sum, lead) => sum + lead, 0) < 0;
+  const hasCommas = !isEnglish && leads.some(lead => lead > 0);
   const columns = texts.map((cells, index): Column => {
-    const separator = isEnglish ? '.' : (separators[index] ?? usual);
+    const separator = hasCommas && (leads[index] ?? 0) >= 0 ? ',' : '.';
     return { separator, holdsCodes: holdsCodes(cells, separator) };
   });
   return rows.map(row =>
@@ -54,15 +54,15 @@ function typeCell(text: string, { separator, holdsCodes }: Column): unknown {
   return Number.isFinite(number) && String(number) === text ? number : text;
 }
 
-/** The decimal separator in most of a column's numbers, or undefined if they don't tell. */
-function findSeparator(cells: readonly string[]): Separator | undefined {
+/** How many more of a column's numbers have a decimal comma than a decimal point. */
+function leadOfCommas(cells: readonly string[]): number {
   let commas = 0;
   for (const cell of cells) {
     if (!/[.,]/.test(cell) || AMBIGUOUS.test(cell)) continue;
     if (NUMBERS[','].test(cell)) commas++;
     else if (NUMBERS['.'].test(cell)) commas--;
   }
-  return commas === 0 ? undefined : commas > 0 ? ',' : '.';
+  return commas;
 }
 
 function holdsCodes(cells: readonly string[], separator: Separator): boolean {
