@@ -126,7 +126,9 @@ describe('a draft from a turn', () => {
     await installFromCloud(device, 'notes', 'draft');
     expect([asked().length, (await abilities())?.length]).toEqual([1, 8]);
     await device.apps.remove('notes');
-    expect((await openBuilder(device, 'notes')).withheld).toEqual([]);
+    device.shell.answers.messageBox = 0;
+    // The user leaves the screen and comes back while the question is open.
+    await Promise.all([openBuilder(device, 'notes'), openBuilder(device, 'notes')]);
     expect(asked()).toHaveLength(2);
   });
 

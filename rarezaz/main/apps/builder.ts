@@ -52,11 +52,11 @@ export async function openBuilder(
   };
 }
 
-/** Asks for rights at the first install only. Keeps the previous install if this host can't run the draft. */
+/** Falls back to the previous install if this host can't run the draft. */
 async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<FinishedInstall> {
-  const previous = await services.apps.get(appId);
-  const result = await installDraft(services, appId, draft, previous === null);
+  const result = await installDraft(services, appId, draft, false);
   if (result.ok) return result;
+  const previous = await services.apps.get(appId);
   if (!previous) throw new Error(result.message);
   return { ok: true, app: previous, withheld: [] };
 }

@@ -93,7 +93,7 @@ function agrees(
 
 /**
  * Approves a draft of the user's own app without the rights that they haven't agreed to: the Builder's model reads
- * strangers' texts, too. Asks for these rights only with `mayAsk`, since drafts arrive while the user is typing.
+ * strangers' texts, too. Later drafts arrive while the user is typing, so only the first one asks without `mayAsk`.
  */
 export const approveDraft =
   (services: QuestionServices, appId: string, mayAsk: boolean): Approval =>
@@ -106,7 +106,8 @@ export const approveDraft =
     }
     const installed = await apps.get(appId);
     const added = addedAbilities([...(installed?.abilities ?? []), 'internet'], abilitiesOf(meta));
-    if (added.size === 0 || (mayAsk && (await agreesToDraft(services, meta, added)))) return spec;
+    const asks = mayAsk || !installed;
+    if (added.size === 0 || (asks && (await agreesToDraft(services, meta, added)))) return spec;
     return { ...spec, meta: withoutAbilities(meta, added) };
   };
 

@@ -477,21 +477,25 @@ test('frame colours that are saved during a turn keep what was built and chosen 
 });
 
 test('names the rights that a draft lacks, and asks the host for them only on a click', async () => {
-  const spec = pageOf([{ type: 'Text', content: 'Your last copy' }]);
+  const spec = pageOf([{ type: 'TextInput', label: 'Your last copy', bindTo: 'copy' }]);
   await stage.answer('builder.previewSpec', { withheld: ['clipboard', 'notifications'] });
   await stage.open('rights', { spec, withheld: ['clipboard'] });
   await text('Not allowed yet: Read and replace what you have copied').waitFor();
   await send('Tell me about it');
   await stage.emit({ type: 'spec-updated', spec }, done);
   await text('what you have copied · Show notifications').waitFor();
+  const preview = stage.page.getByLabel('Your last copy');
+  await preview.fill('Typed');
+  await button('Allow').click();
   await stage.answer('builder.previewSpec', 'Dialogs need another program');
   await button('Allow').click();
   await text('Dialogs need another program').waitFor();
+  expect(await preview.inputValue()).toBe('Typed');
   await stage.answer('builder.previewSpec', { withheld: [] });
   await button('Allow').dblclick();
   await text('Not allowed yet').waitFor({ state: 'detached' });
   const asking = { appId: 'rights', spec, mayAsk: true };
-  expect(await stage.requests('builder.previewSpec')).toEqual([{ appId: 'rights', spec }, asking, asking]);
+  expect(await stage.requests('builder.previewSpec')).toEqual([{ appId: 'rights', spec }, asking, asking, asking]);
 });
 
 test('the schedules tab alerts about disabled tasks until exactly these have been seen', async () => {

@@ -83,7 +83,8 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   async function askForRights(): Promise<void> {
     const request = { appId, spec: newestSpec.current, mayAsk: true };
     const { withheld } = await invokeHost('builder.previewSpec', request);
-    restartPreview({ withheld });
+    // After a "no", the preview runs on as it is.
+    if (withheld.length === 0) restartPreview({ withheld });
   }
 
   async function editSpec(edit: (spec: unknown) => unknown): Promise<void> {
