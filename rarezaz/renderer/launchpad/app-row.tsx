@@ -21,10 +21,9 @@ export const LauncherAppRow = memo(({ row, open, onToggle, children, ...position
   const t = useTranslations('rarezaz.launcher');
   const { id, name, description, updatedAt } = row;
   const item = useRef<HTMLLIElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an install changes `updatedAt`, which moves the row to the top
   useEffect(() => {
     if (open) item.current?.scrollIntoView({ block: 'nearest' });
-  }, [open, updatedAt]);
+  }, [open]);
 
   const TargetIcon = isDesktop(row) ? Monitor : Globe;
   return (

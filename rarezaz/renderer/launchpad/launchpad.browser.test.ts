@@ -34,6 +34,7 @@ const route = () => new URL(opened.page.url()).hash.slice(1);
 const text = (content: string) => opened.page.getByText(content, { exact: true });
 const button = (name: string) => opened.page.getByRole('button', { name, exact: true });
 const row = (name: string) => opened.page.getByRole('listitem').getByRole('button', { name }).first();
+const list = () => opened.page.getByRole('main').getByRole('list').innerText();
 const dialogButton = (name: string) => opened.page.getByRole('dialog').getByRole('button', { name });
 async function chooseFromMore(name: string): Promise<void> {
   await button('More').click();
@@ -99,6 +100,8 @@ describe('the list', () => {
   });
 
   test('gets all that it missed while offline when the network is back', async () => {
+    await answer({ 'apps.list': [installedApp('Notes', { updatedAt: '2030-01-01' })] });
+    await mount();
     await answer({ 'cloud.apps.list': 'Offline', 'cloud.tierAccess': 'Offline', 'cloud.me': 'Offline' });
     await emit('cloud:changed', SIGNED_IN);
     await text('Offline').waitFor();
@@ -109,6 +112,7 @@ describe('the list', () => {
     });
     for (const isOffline of [true, false]) await opened.page.context().setOffline(isOffline);
     await row('Draft').waitFor();
+    expect(await list()).toMatch(/Notes.*Draft/s);
     await text('Offline').waitFor({ state: 'detached' });
     await button('Basic').waitFor();
     await button('Ada').waitFor();
@@ -163,6 +167,9 @@ describe('the list', () => {
     const app = installedApp('Notes', { updatedAt: '2030-01-01' });
     await answer({ 'cloud.apps.list': cloudApps, 'apps.installFromCloud': { ok: true, app } });
     await emit('cloud:changed', SIGNED_IN);
+    const size = opened.page.viewportSize() ?? { width: 1280, height: 720 };
+    // The panel of an installed app is higher, and no longer fits.
+    await opened.page.setViewportSize({ width: 1000, height: 500 });
     await row('Notes').click();
     const before = await button('Install').boundingBox();
     await button('Install').click();
@@ -170,11 +177,12 @@ describe('the list', () => {
     await emit('apps:changed');
     await button('Run').waitFor();
     expect(await button('Run').boundingBox()).toMatchObject({ x: before?.x, y: before?.y });
+    await opened.page.setViewportSize(size);
 
     await mount();
     await emit('cloud:changed', SIGNED_IN);
     await row('Diary').waitFor();
-    expect(await opened.page.getByRole('listitem').allInnerTexts()).toMatchObject([/Notes/, /Diary/]);
+    expect(await list()).toMatch(/Notes.*Diary/s);
   });
 
   test('shows every failed call in the banner', async () => {

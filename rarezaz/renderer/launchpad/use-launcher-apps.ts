@@ -45,7 +45,8 @@ export function useLauncherApps(cloud: CloudStatus, setError: SetError): Launche
   const rows = useMemo(() => {
     const merged = mergeLauncherRows(installed ?? NONE, cloudApps ?? NONE, new Set(running), untitled);
     const rows = keepOrder(merged, shown.current);
-    shown.current = isLoading ? NONE : rows;
+    // Until the service has answered, most rows may be missing.
+    shown.current = isLoading || cloudApps === NONE ? NONE : rows;
     return rows;
   }, [installed, cloudApps, running, untitled, isLoading]);
   return { rows, cloudApps: cloudApps ?? NONE, isLoading };
