@@ -28,6 +28,13 @@ test.each([
     top: 200,
   },
   {
+    name: 'in the middle of the same screen, if part of it would be on the next one',
+    options: {},
+    newest: { x: 990, y: 50, ...size },
+    left: 500,
+    top: 300,
+  },
+  {
     name: 'in the middle of the same screen, if it asks for that',
     options: { centered: true },
     newest: { x: 1700, y: 50, ...size },

@@ -41,7 +41,11 @@ export function placeWindow(requested: Requested, newest: Bounds | undefined, sc
     const left = newest.x + CASCADE_OFFSET;
     const fits = (top: number) =>
       screens.some(
-        each => left + width <= each.x + each.width && top + height + LOWER_EDGE_HEIGHT <= each.y + each.height,
+        each =>
+          left >= each.x &&
+          left + width <= each.x + each.width &&
+          top >= each.y &&
+          top + height + LOWER_EDGE_HEIGHT <= each.y + each.height,
       );
     const top = [newest.y + CASCADE_OFFSET, newest.y].find(fits);
     if (top !== undefined) return { width, height, left, top };
