@@ -408,18 +408,22 @@ describe('a lost connection', () => {
   });
 
   test("shows another device's turn as a message of its own", async () => {
-    const next = { live: true, messages: [...history('Build', false).messages, ...history('Next', true).messages] };
-    const { chat, calls } = openChat({
-      invoke: [[text('Half', 7)]],
-      subscribe: [[text('Its reply', 0), done]],
-      turnState: [next],
-    });
+    const earlier = history('Go on', false).messages;
+    const next = [...earlier, ...history('Build', false).messages, ...history('Go on', true).messages];
+    const { chat, calls } = openChat(
+      {
+        invoke: [[text('Half', 7)]],
+        subscribe: [[text('Its reply', 0), done]],
+        turnState: [{ live: true, messages: next }],
+      },
+      { initialMessages: earlier },
+    );
     chat.send('Build');
     await runToEnd();
     expect(calls.slice(1)).toEqual(['500 turnState', '500 subscribe -1']);
-    expect(chat.getState().items).toMatchObject([
+    expect(chat.getState().items.slice(2)).toMatchObject([
       ...[{ text: 'Build' }, { blocks: said('Stored') }],
-      ...[{ text: 'Next' }, { blocks: said('Its reply'), status: 'done' }],
+      ...[{ text: 'Go on' }, { blocks: said('Its reply'), status: 'done' }],
     ]);
   });
 });

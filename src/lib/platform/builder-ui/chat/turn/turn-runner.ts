@@ -213,11 +213,11 @@ function findTurn(
     return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
   }
   if (!hasStarted) return { kind: 'absent' };
+  if (prompts.includes(prompt)) return { ...ended, isNextLive: isAnyLive };
   // The service records a prompt only once its agent runs, which can be long after the turn's first event. Until then,
   // it has none that the chat doesn't show.
   const lastPrompt = prompts.at(-1) ?? prompt;
-  if (isAnyLive && promptsOf(chatItems).includes(lastPrompt)) return { kind: 'live' };
-  return prompts.includes(prompt) ? { ...ended, isNextLive: isAnyLive } : { kind: 'absent' };
+  return { kind: isAnyLive && promptsOf(chatItems).includes(lastPrompt) ? 'live' : 'absent' };
 }
 
 /** How many of the last prompts in a row have this text. */
