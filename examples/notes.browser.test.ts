@@ -46,7 +46,7 @@ test('a text that could not be saved stays open until it is', async () => {
 
 test('the open note has its stored text after a crash, whose last seconds the session lacks', async () => {
   rows = rows.map(row => ({ ...row, body: 'saved' }));
-  const note = { ...rows[0], body: 'sav' };
+  const note = { ...rows[0], body: 'sav', unsaved: { body: 'sav' } };
   await stage.show(NOTES as unknown as AppSpec, { initialState: { ...NOTES.session.initialState, note } });
   await expect.poll(() => textField().inputValue()).toBe('saved');
 });
