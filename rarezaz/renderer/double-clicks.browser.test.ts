@@ -105,6 +105,12 @@ test('fast clicks add rows below the one that they are on', async () => {
   expect((await stage.state()).rows).toHaveLength(4);
 });
 
+test('all fast clicks on a label count', async () => {
+  await stage.showNodes([{ type: 'Checkbox', label: 'Done', bindTo: 'done' }]);
+  await clickFast('Done', 3);
+  expect(await stage.state()).toEqual({ done: true });
+});
+
 test('the key after a double click does not press what has moved under the pointer', async () => {
   await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c'].map(id => ({ id })) });
   await doubleClick('Delete a');
