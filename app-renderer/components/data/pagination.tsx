@@ -16,14 +16,14 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
     if (page !== current) binding.write(page);
   };
   return (
-    <nav aria-label={t('label')} className="flex flex-wrap items-center gap-1 text-sm">
+    <nav aria-label={t('label')} className="flex items-start gap-1 text-sm">
       <PageButton aria-label={t('previousPage')} disabled={current <= 1} onClick={() => goTo(current - 1)}>
         ‹
       </PageButton>
       {/* As wide as its longest list, so that the next button stays under the pointer. */}
       <span
         className="flex flex-wrap items-center gap-1"
-        style={{ minWidth: `min(100%, ${Math.min(total, 7) * 40 - 4}px)` }}
+        style={{ minWidth: `min(100% - 80px, ${Math.min(total, 7) * 40 - 4}px)` }}
       >
         {pageWindow(current, total).map((page, index) =>
           page === '…' ? (

@@ -111,8 +111,9 @@ test('pagination clamps to the last page, and does nothing for the current one',
   expect(await stage.state()).toEqual({ at: 10, log: ' 10=10 9=9 10=10' });
 });
 
-test('repeated clicks at one place go through all pages', async () => {
-  await stage.showNodes([{ type: 'Pagination', bindTo: 'at', totalPages: 10 }], { at: 1 });
+test.each([1, 4])('repeated clicks at one place go through all pages in one of %i columns', async columns => {
+  const pagination = { type: 'Pagination', bindTo: 'at', totalPages: 10 };
+  await stage.showNodes([{ type: 'Grid', columns, children: [pagination] }], { at: 1 });
   const next = await stage.page.getByRole('button', { name: 'Next page' }).boundingBox();
   for (let at = 2; at <= 10; at++) {
     await stage.page.mouse.click((next?.x ?? 0) + 18, (next?.y ?? 0) + 18);
