@@ -1,5 +1,5 @@
 import { guardDoubleClicks } from './double-clicks.ts';
-import { chooseOptionsWithTab, focusPointedOption, searchOptionsWithSpaces } from './option-keys.ts';
+import { chooseOptionsWithTab, searchOptionsWithSpaces } from './option-keys.ts';
 import { hideWindowSwitches } from './window-switches.ts';
 
 /** Makes clicks, keys and the focus behave as in native programs, where the browser's own behaviour differs. */
@@ -8,5 +8,4 @@ export function guardInput(): void {
   hideWindowSwitches();
   searchOptionsWithSpaces();
   chooseOptionsWithTab();
-  focusPointedOption();
 }

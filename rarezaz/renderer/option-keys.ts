@@ -43,10 +43,3 @@ export function chooseOptionsWithTab(): void {
     list.addEventListener('focus', () => next?.focus(), { once: true, signal: AbortSignal.timeout(0) });
   });
 }
-
-/** Keys go on from the option under the pointer. Chromium would highlight it beside the one that has the focus. */
-export function focusPointedOption(): void {
-  window.addEventListener('mousemove', ({ target }) => {
-    if (target instanceof HTMLOptionElement) target.focus({ preventScroll: true });
-  });
-}

@@ -162,8 +162,8 @@ test('the open list of a Select takes keys like a native one', async () => {
 
   await root().locator('select').click();
   await root().getByRole('option', { name: 'Oslo' }).hover();
-  await stage.page.keyboard.press('Enter');
-  expect((await stage.state()).x).toBe('Oslo');
+  await stage.page.keyboard.press('Tab');
+  expect((await stage.state()).x).toBe('New York');
 });
 
 test('an input without bindTo only runs onChange', async () => {
