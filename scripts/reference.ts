@@ -48,8 +48,8 @@ const CATEGORIES: Readonly<Record<ComponentCategory, string>> = {
 \`bindTo\` is where the value is kept. \`onChange\` runs after that and reads it as \`this.value\`, so it can't read the item of a
 List: to tick off an item, use a Button. The \`options\` may also come from a \`source\`.
 
-Without a value, a Select shows its first option and a Slider its \`min\`, but nothing is kept until the person changes them.
-Put such values into \`session.initialState\`, and set them again when you clear the form.`,
+A Select without a \`placeholder\` shows its first option, and a Slider its \`min\`, but nothing is kept until the person changes
+them. Put such values into \`session.initialState\`, and set them again when you clear the form.`,
   container: 'Dialogs and tooltips',
   action: 'Buttons and links',
   ai: 'AI',

@@ -50,8 +50,8 @@ export const OperationCall = z.object({
     .enum(['toast', 'silent', 'envelope'])
     .optional()
     .describe(
-      'A failure ends the list. "envelope" shows nothing and puts {ok: false, error, code} into `writeTo`, ' +
-        'where a success puts {ok: true, result}. Only the page can read a failure there, so write it to `state`.',
+      'A failure ends the list. "envelope" shows nothing, but puts {ok: false, error, code} into `writeTo`, for the ' +
+        'page to read from `state`. A success puts {ok: true, result} there.',
     ),
 });
 export type OperationCall = z.infer<typeof OperationCall>;

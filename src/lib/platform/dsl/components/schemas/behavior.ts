@@ -13,10 +13,7 @@ export const TickSchema = component('Tick', {
 });
 
 const bindingSettings = {
-  ignoreEditable: z
-    .boolean()
-    .optional()
-    .describe('Default: true. Set it to false for keys that also work in fields, such as "Mod+S" in an editor.'),
+  ignoreEditable: z.boolean().optional(),
   preventDefault: z.boolean().optional(),
   allowRepeat: z.boolean().optional(),
 };
@@ -34,7 +31,10 @@ export const KeyListenerSchema = component('KeyListener', {
   ...bindingSettings,
   keys: z
     .record(z.string(), KeyBindingSchema)
-    .describe('By key, such as "Mod+S", "Shift+ArrowUp" or "F2". Mod is Ctrl, and Command on a Mac.'),
+    .describe(
+      'By key, such as "Mod+S", "Shift+ArrowUp" or "F2". Mod is Ctrl, and Command on a Mac. ' +
+        'They work in text fields only if `ignoreEditable` is false.',
+    ),
 });
 
 export const ContextMenuItemSchema = z.object({
