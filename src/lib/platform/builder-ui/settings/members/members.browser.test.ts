@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MemberListItem } from '#rarezaz/shared/app-console.ts';
+import { dropConnection } from '#test/fakes/cloud-service.ts';
 import { PanelStage } from '#test/support/pages/panel-stage.ts';
 
 let stage: PanelStage;
@@ -77,6 +78,16 @@ test('after a change without an answer, the list shows what took place', async (
   await stage.button('sales', row('bo')).click();
   await expect.poll(() => stage.sent('GET', '/members').length).toBe(3);
   await expect.poll(() => pressed('bo@x.org')).toEqual(['sales']);
+
+  // The service is still unreachable when the list is loaded again.
+  await field.fill('cy@x.org');
+  stage.answerOnce('/members', (call, service) => {
+    stage.answerOnce('/members');
+    return dropConnection(call, service);
+  });
+  await field.press('Enter');
+  await expect.poll(() => stage.button('Invite').isEnabled()).toBe(true);
+  expect(await stage.page.getByText(GENERIC).count()).toBe(1);
 });
 
 test("a refused invitation keeps the text and shows its code's message", async () => {

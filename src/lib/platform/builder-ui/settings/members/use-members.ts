@@ -47,7 +47,8 @@ export function useMembers(appId: string): Members {
     const reply = await requestApp<MembersReply>(appId, 'GET', '/members');
     setIsLoading(false);
     const { members, settings, visibility } = reply.ok ? reply.body : {};
-    if (!members) return setNotice({ kind: 'error', text: t('errors.load') });
+    // After a failed change, its own error says more.
+    if (!members) return setNotice(shown => shown ?? { kind: 'error', text: t('errors.load') });
     showMembers(members);
     if (settings) showSettings(settings);
     setIsPublic(visibility === 'public');
