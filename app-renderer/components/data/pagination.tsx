@@ -29,7 +29,7 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
           page === '…' ? (
             <span
               key={index === 1 ? 'leading gap' : 'trailing gap'}
-              className="w-[36px] text-center text-muted-foreground"
+              className="min-w-[36px] grow text-center text-muted-foreground"
             >
               {page}
             </span>
