@@ -117,7 +117,7 @@ async function readCsv(
   const [firstLine = '', separator] = /^sep=(.)\n/i.exec(lines) ?? [];
   const table = lines.slice(firstLine.length);
   // One tab alone can be part of a header.
-  const hasTabs = /^.*\t.*\n.*\t/.test(table);
+  const hasTabs = /^[^\t\n]*\t.*\n.*\t/.test(table);
   const { data, errors, meta } = csv.parse<string[]>(table, {
     newline: '\n',
     skipEmptyLines: true,
