@@ -10,9 +10,10 @@ const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *'
  */
 export function guardDoubleClicks(): void {
   const isFast = followPresses();
-  // What the last click was on. Undefined once that has lost the focus or the window.
+  // What the last click was on, unless that control or the window has lost the focus since.
   let clicked: Element | null | undefined;
   let drops = false;
+  // Whether one of these fast clicks was dropped.
   let hasDropped = false;
   window.addEventListener(
     'blur',
