@@ -173,19 +173,38 @@ test('a failed refresh keeps the data, sets the error and is not retried by read
   warn.mockRestore();
 });
 
-test('a write by another window refetches only rows', () => {
-  const { fetches, qm, read, rows } = session({ rows: { operation: 'platform.db.query' }, other: { operation: 'o' } });
+test('writes during a query cause exactly one more fetch', async () => {
+  const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
+  read('found');
+  qm.invalidateAll();
+  qm.invalidateAll();
+  expect(fetches).toHaveLength(1);
+  fetches[0]?.answer('old');
+  await settle();
+  expect(read('found')).toBeUndefined();
+  fetches[1]?.answer('new');
+  await settle();
+  expect(read('found')).toBe('new');
+  expect(fetches).toHaveLength(2);
+});
+
+test('a write by another window refetches only rows', async () => {
+  const { fetches, qm, read, rows, settle } = session({
+    rows: { operation: 'platform.db.query' },
+    other: { operation: 'o' },
+  });
   rows('todos');
   read('rows');
   read('other');
-  fetches[0]?.answer([]);
+  for (const { answer } of fetches) answer([]);
+  await settle();
   fetches.length = 0;
   qm.invalidateRows();
-  expect(fetches.map(({ what }) => what)).toEqual(['platform.db.query']);
+  expect(fetches.map(({ what }) => what)).toEqual(['todos', 'platform.db.query']);
 });
 
-test('a write refetches what has been read, except manual queries', () => {
-  const { fetches, qm, read } = session({
+test('a write refetches what has been read, except manual queries', async () => {
+  const { fetches, qm, read, settle } = session({
     auto: { operation: 'a' },
     manual: { operation: 'm', refresh: 'manual' },
     unread: { operation: 'u' },
@@ -193,6 +212,8 @@ test('a write refetches what has been read, except manual queries', () => {
   expect(read('constructor')).toBeUndefined();
   read('auto');
   read('manual');
+  for (const { answer } of fetches) answer([]);
+  await settle();
   qm.invalidateAll();
   qm.refreshQueries('manual');
   qm.refreshQueries('unread');

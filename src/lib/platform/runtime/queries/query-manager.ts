@@ -69,6 +69,8 @@ interface DeclaredQuery {
   timer?: ReturnType<typeof setTimeout>;
   pendingKey?: string | undefined;
   inflightKey?: string | undefined;
+  /** Rows were written during the fetch, and may be missing from its result. */
+  isOutdated?: boolean;
   /** The params of the last result or failure. */
   settledKey?: string;
   /** Why the last fetch failed. Undefined if its params weren't filled in yet. */
@@ -129,6 +131,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     const { params, key } = query.last;
     const seq = ++query.seq;
     query.inflightKey = key;
+    query.isOutdated = false;
     const current = () => ownField(store.getState().opQueries, name);
     const publish = (entry: OpQueryEntry) => store.getState().setOpQuery(name, entry);
     if (!prewarm) {
@@ -148,6 +151,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
+    if (query.isOutdated) return fetchQuery(query, { prewarm });
     Object.assign(query, { inflightKey: undefined, settledKey: key, problem });
     publish({ ...outcome, loading: false, paramsKey: key });
     if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
@@ -178,7 +182,10 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       else void loadCollection(name, `query '${name}' fetch`);
     }
     for (const query of queries.values()) {
-      if (query.spec.refresh !== 'manual' && isAffected(query.spec.operation)) void fetchQuery(query);
+      if (query.spec.refresh === 'manual' || !isAffected(query.spec.operation)) continue;
+      // One fetch at a time: a write for each key press would start more than the host can answer.
+      if (query.inflightKey === undefined) void fetchQuery(query);
+      else query.isOutdated = true;
     }
   }
 
