@@ -266,8 +266,8 @@ describe('a lost connection', () => {
   });
 
   test('follows a turn whose prompt the service has yet to record', async () => {
-    const { messages } = history('Unanswered', true);
-    const { chat, invoke, reply } = openChat(
+    const messages = [...history('Build', false).messages, ...history('Unanswered', true).messages];
+    const { chat, invoke } = openChat(
       {
         invoke: [[{ type: 'boot', phase: 'container', seq: 0 }]],
         subscribe: [[text('Built', 1), done]],
@@ -278,7 +278,10 @@ describe('a lost connection', () => {
     chat.send('Build');
     await runToEnd();
     expect(invoke).toHaveBeenCalledOnce();
-    expect(reply()).toMatchObject({ status: 'done', blocks: said('Built') });
+    expect(chat.getState().items.slice(3)).toMatchObject([
+      { text: 'Build' },
+      { status: 'done', blocks: said('Built') },
+    ]);
   });
 
   test('replays a live turn without sequence numbers from its start, without duplicating blocks', async () => {

@@ -213,11 +213,13 @@ function findTurn(
     return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
   }
   if (!hasStarted) return { kind: 'absent' };
-  if (prompts.includes(prompt)) return { ...ended, isNextLive: isAnyLive };
+  const shown = promptsOf(chatItems);
+  const countIn = (texts: readonly string[]) => texts.filter(text => text === prompt).length;
   // The service records a prompt only once its agent runs, which can be long after the turn's first event. Until then,
-  // it has none that the chat doesn't show.
-  const lastPrompt = prompts.at(-1) ?? prompt;
-  return { kind: isAnyLive && promptsOf(chatItems).includes(lastPrompt) ? 'live' : 'absent' };
+  // it lacks this prompt, and has none that the chat doesn't show.
+  const isUnrecorded = countIn(prompts) < countIn(shown) && shown.includes(prompts.at(-1) ?? prompt);
+  if (isAnyLive && isUnrecorded) return { kind: 'live' };
+  return prompts.includes(prompt) ? { ...ended, isNextLive: isAnyLive } : { kind: 'absent' };
 }
 
 /** How many of the last prompts in a row have this text. */
