@@ -57,11 +57,15 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', ()
   });
 
   test.each(['toggleFullScreen', 'zoom'] as const)('%s fills the screen and restores the window', async role => {
+    const frameWidth = async () =>
+      Number(/(\d+)x/.exec(await desktop.xdotool('getwindowgeometry', window.frameId ?? 0))?.[1]);
+    const widths = async () => [await frameWidth(), await run('innerWidth'), window.bounds.width];
     for (const width of [1600, 600]) {
-      await choose(role);
-      // Chromium reports the new size before the window manager has applied it, and may take it back meanwhile.
-      await expect.poll(() => desktop.xdotool('getwindowgeometry', window.frameId ?? 0)).toContain(` ${width}x`);
-      await expect.poll(async () => [await run('innerWidth'), window.bounds.width]).toEqual([width, width]);
+      await vi.waitFor(async () => {
+        // Chromium leaves full screen by itself if it can't draw its notice about F11 within 1.5 s, as on a busy machine.
+        if (window.bounds.width !== width) await choose(role);
+        await expect.poll(widths, { timeout: 10_000 }).toEqual([width, width, width]);
+      });
     }
   });
 
