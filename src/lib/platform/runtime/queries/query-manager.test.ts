@@ -173,18 +173,18 @@ test('a failed refresh keeps the data, sets the error and is not retried by read
   warn.mockRestore();
 });
 
-test('writes during a query cause exactly one more fetch', async () => {
-  const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
+test('writes during a query cause exactly one more fetch, and its result is shown meanwhile', async () => {
+  const { fetches, qm, read, state, settle } = session({ found: { operation: 'search' } });
   read('found');
   qm.invalidateAll();
   qm.invalidateAll();
   expect(fetches).toHaveLength(1);
   fetches[0]?.answer('old');
   await settle();
-  expect(read('found')).toBeUndefined();
+  expect([read('found'), state('found')]).toEqual(['old', { loading: true, error: null }]);
   fetches[1]?.answer('new');
   await settle();
-  expect(read('found')).toBe('new');
+  expect([read('found'), state('found')]).toEqual(['new', { loading: false, error: null }]);
   expect(fetches).toHaveLength(2);
 });
 

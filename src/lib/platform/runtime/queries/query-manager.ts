@@ -151,10 +151,10 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
-    if (query.isOutdated) return fetchQuery(query, { prewarm });
     Object.assign(query, { inflightKey: undefined, settledKey: key, problem });
-    publish({ ...outcome, loading: false, paramsKey: key });
+    publish({ ...outcome, loading: query.isOutdated, paramsKey: key });
     if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
+    if (query.isOutdated) return fetchQuery(query, { prewarm });
   }
 
   function ensureQuery(query: DeclaredQuery, params: Params): void {
