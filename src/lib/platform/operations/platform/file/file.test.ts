@@ -196,12 +196,12 @@ test('a decimal comma in one column tells how to read the others', async () => {
   });
 });
 
-test('between commas, two numbers are a list if most others have a decimal point', async () => {
-  const csv = 'answers,seconds,weight\n"1,3",2.5,1.250\n2,3.25,2.125';
+test('between commas, two numbers are a list unless most others have a decimal comma', async () => {
+  const csv = 'answers,seconds,weight\n"1,3",2.5,1.250\n2,3,2.125';
   expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
     rows: [
       { answers: '1,3', seconds: 2.5, weight: 1.25 },
-      { answers: 2, seconds: 3.25, weight: 2.125 },
+      { answers: 2, seconds: 3, weight: 2.125 },
     ],
   });
   const german = 'Betrag,Notiz\n"12,50",Kino\n"3,75",2.5';

@@ -31,8 +31,8 @@ export function typeCells(rows: readonly Row[], delimiter?: string): unknown[][]
     });
   }
   const leads = texts.map(leadOfCommas);
-  // If most numbers of a comma-separated file have a decimal point, its "1,3" is a list.
-  const isEnglish = delimiter === ',' && leads.reduce((sum, lead) => sum + lead, 0) < 0;
+  // Unless most numbers of a comma-separated file have a decimal comma, its "1,3" is a list.
+  const isEnglish = delimiter === ',' && leads.reduce((sum, lead) => sum + lead, 0) <= 0;
   const hasCommas = !isEnglish && leads.some(lead => lead > 0);
   const columns = texts.map((cells, index): Column => {
     const separator = hasCommas && (leads[index] ?? 0) >= 0 ? ',' : '.';
