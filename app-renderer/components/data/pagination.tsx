@@ -23,7 +23,7 @@ export function PaginationComponent(props: ComponentRendererProps<'Pagination'>)
       {/* As wide as its longest list, so that the next button stays under the pointer. */}
       <span
         className="flex flex-wrap items-center gap-1"
-        style={{ minWidth: `min(100% - 80px, ${Math.min(total, 7) * 40 - 4}px)` }}
+        style={{ width: `calc-size(max-content, max(size, ${Math.min(total, 7) * 40 - 4}px))` }}
       >
         {pageWindow(current, total).map((page, index) =>
           page === '…' ? (

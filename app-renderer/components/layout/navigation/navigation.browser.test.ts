@@ -111,9 +111,13 @@ test('pagination clamps to the last page, and does nothing for the current one',
   expect(await stage.state()).toEqual({ at: 10, log: ' 10=10 9=9 10=10' });
 });
 
-test.each([1, 4])('repeated clicks at one place go through all pages in one of %i columns', async columns => {
+test.each([
+  { type: 'Grid', columns: 1 },
+  { type: 'Grid', columns: 4 },
+  { type: 'Row', fit: 'content', justify: 'center' },
+])('repeated clicks at one place go through all pages in %o', async layout => {
   const pagination = { type: 'Pagination', bindTo: 'at', totalPages: 10 };
-  await stage.showNodes([{ type: 'Grid', columns, children: [pagination] }], { at: 1 });
+  await stage.showNodes([{ ...layout, children: [pagination] }], { at: 1 });
   const next = await stage.page.getByRole('button', { name: 'Next page' }).boundingBox();
   for (let at = 2; at <= 10; at++) {
     await stage.page.mouse.click((next?.x ?? 0) + 18, (next?.y ?? 0) + 18);
