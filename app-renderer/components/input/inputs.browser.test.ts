@@ -308,6 +308,15 @@ test('the RichTextEditor toolbar inserts undoable Markdown, which the preview re
   expect(await stage.state()).toEqual({ text: '## one **two**' });
 });
 
+test('a RichTextEditor keeps its height in the preview', async () => {
+  await stage.showNodes([{ type: 'RichTextEditor', bindTo: 'text', rows: 12 }], { text: 'short' });
+  const height = async () => (await stage.page.locator('.kivo-rich-text-frame').boundingBox())?.height;
+  const written = await height();
+  await root().getByRole('tab', { name: 'Preview' }).click();
+  await root().getByText('short').waitFor();
+  expect(await height()).toBe(written);
+});
+
 test('a RichTextEditor shows its tabs in a narrow pane', async () => {
   const children = [{ type: 'RichTextEditor', bindTo: 'text' }];
   await stage.showNodes([{ type: 'Grid', columns: 6, children }]);

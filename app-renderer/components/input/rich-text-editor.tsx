@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { RichText } from '#app-renderer/markdown/lazy-markdown.tsx';
@@ -76,7 +76,11 @@ export function RichTextEditorComponent(props: ComponentRendererProps<'RichTextE
             className="block w-full resize-y bg-transparent px-3 py-2 text-foreground text-sm -outline-offset-2 placeholder:text-muted-foreground"
           />
         ) : (
-          <div className="min-h-24 px-3 py-2 text-foreground text-sm">
+          <div
+            // As tall as the text area, so that what follows stays in place.
+            style={{ '--rows': rows } as CSSProperties}
+            className="min-h-[max(6rem,calc(var(--rows)*1lh+1rem))] px-3 py-2 text-foreground text-sm"
+          >
             {text ? <RichText text={text} /> : <p className="text-muted-foreground">{t('empty')}</p>}
           </div>
         )}
