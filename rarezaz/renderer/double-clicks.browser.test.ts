@@ -98,6 +98,18 @@ test('further fast clicks go through the rows', async () => {
   expect(await stage.state()).toMatchObject({ rows: [{ id: 'e' }] });
 });
 
+test('fast clicks do not answer the question that they bring up', async () => {
+  const rowActions = [{ label: 'Delete', confirm: true, onClick: count }];
+  await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', rowActions }], { count: 0, rows: [{ id: 'a' }] });
+  await stage.page.addStyleTag({
+    content: 'dialog [type=submit] { position: fixed; inset: 0; height: 100%; width: 100% }',
+  });
+  await clickFast('Delete', 4);
+  expect(await stage.state()).toMatchObject({ count: 0 });
+  await clickFast('OK', 1);
+  await expect.poll(stage.state).toMatchObject({ count: 1 });
+});
+
 test('fast clicks add rows below the one that they are on', async () => {
   const copy = { label: 'Copy', onClick: setState('rows', '{{ state.rows.concat([{name: "x"}]) }}') };
   await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', rowActions: [copy] }], { rows: [{ name: 'x' }] });

@@ -1,7 +1,7 @@
 /** Whatever takes clicks and the focus, such as a table's row. */
 const CONTROL = 'a, button, input, select, textarea, summary, [tabindex]';
 
-/** What a double click opens or starts only once. Anything else, such as an app's "+1", takes both clicks. */
+/** What only the first of several fast clicks opens, starts or answers. Anything else, such as an app's "+1", takes all. */
 const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *';
 
 /**
@@ -12,6 +12,7 @@ export function guardDoubleClicks(): void {
   const isFast = followPresses();
   // What the last click was on, unless that control or the window has lost the focus since.
   let clicked: Element | null | undefined;
+  let fast = false;
   let drops = false;
   // Whether one of these fast clicks was dropped.
   let hasDropped = false;
@@ -26,7 +27,7 @@ export function guardDoubleClicks(): void {
   window.addEventListener(
     'mousedown',
     event => {
-      const fast = isFast(event);
+      fast = isFast(event);
       drops = fast && !hasDropped && controlAt(event) !== clicked;
       hasDropped = fast && (hasDropped || drops);
       if (drops) drop(event);
@@ -39,7 +40,7 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0) return;
       const control = controlAt(event);
-      if (drops || (event.detail > 1 && control?.matches(ONCE))) drop(event);
+      if (drops || (fast && control?.matches(ONCE))) drop(event);
       else clicked = control;
     },
     true,
