@@ -123,7 +123,6 @@ describe('a draft from a turn', () => {
     expect((await device.apps.rarezazMeta('notes'))?.rarezaz?.shortcuts).toMatchObject([{ scope: 'window' }]);
     expect([asked().length, await abilities()]).toEqual([0, ['internet']]);
     device.shell.answers.messageBox = ALLOW;
-    await device.apps.remove('notes');
     await installFromCloud(device, 'notes', 'draft');
     expect([asked().length, (await abilities())?.length]).toEqual([1, 8]);
     await device.apps.remove('notes');

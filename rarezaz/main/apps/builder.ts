@@ -54,7 +54,7 @@ export async function openBuilder(
 
 /** Falls back to the previous install if this host can't run the draft. */
 async function installForPreview(services: InstallServices, appId: string, draft: OwnDraft): Promise<FinishedInstall> {
-  const result = await installDraft(services, appId, draft);
+  const result = await installDraft(services, appId, draft, false);
   if (result.ok) return result;
   const previous = await services.apps.get(appId);
   if (!previous) throw new Error(result.message);
@@ -69,7 +69,7 @@ export async function installPreview(
   services: InstallServices,
   appId: string,
   spec: unknown,
-  mayAsk?: boolean,
+  mayAsk = false,
 ): Promise<PreviewSpecResult> {
   const { apps } = services;
   const { author, verified, permissions } = (await apps.get(appId)) ?? {};

@@ -66,7 +66,7 @@ export async function installFromCloud(
 ): Promise<InstallResult> {
   if (version === 'latest') return installLatest(services, appId, 'launchpad');
   return services.cloud.ownAppSpec(appId).then(
-    draft => installDraft(services, appId, draft),
+    draft => installDraft(services, appId, draft, true),
     error => cloudFailure(services, error),
   );
 }
@@ -130,11 +130,16 @@ async function verifyAndInstall(
 }
 
 /** Installs a draft unverified, then copies the assets that are missing locally. */
-export async function installDraft(services: InstallServices, appId: string, draft: OwnDraft): Promise<InstallResult> {
+export async function installDraft(
+  services: InstallServices,
+  appId: string,
+  draft: OwnDraft,
+  mayAsk: boolean,
+): Promise<InstallResult> {
   const { spec, versionId, requires } = draft;
   const author = await signedInAuthor(services.cloud);
   const install = { spec, source: 'own', provenance: 'own', author, versionId, requires } as const;
-  const result = await services.apps.installSpec(install, approveDraft(services, appId), appId);
+  const result = await services.apps.installSpec(install, approveDraft(services, appId, mayAsk), appId);
   if (result.ok) {
     await syncAssetsFromCloud(services, result.app.id, draft.assets).catch(error =>
       console.warn('[install] asset sync failed:', error.message),

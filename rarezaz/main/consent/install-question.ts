@@ -96,7 +96,7 @@ function agrees(
  * strangers' texts, too. Later drafts arrive while the user is typing, so only the first one asks without `mayAsk`.
  */
 export const approveDraft =
-  (services: QuestionServices, appId: string, mayAsk = false): Approval =>
+  (services: QuestionServices, appId: string, mayAsk: boolean): Approval =>
   async spec => {
     const { apps, locale } = services;
     const { meta } = spec;
