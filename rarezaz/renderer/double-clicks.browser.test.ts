@@ -98,7 +98,7 @@ test('further fast clicks go through the rows', async () => {
   expect(await stage.state()).toMatchObject({ rows: [{ id: 'e' }] });
 });
 
-test('fast clicks do not answer the question that they bring up', async () => {
+test('fast clicks neither answer nor close the dialog that they open', async () => {
   const rowActions = [{ label: 'Delete', confirm: true, onClick: count }];
   await stage.showNodes([{ type: 'Table', source: '{{ state.rows }}', rowActions }], { count: 0, rows: [{ id: 'a' }] });
   await stage.page.addStyleTag({
@@ -108,6 +108,11 @@ test('fast clicks do not answer the question that they bring up', async () => {
   expect(await stage.state()).toMatchObject({ count: 0 });
   await clickFast('OK', 1);
   await expect.poll(stage.state).toMatchObject({ count: 1 });
+
+  const modal = { type: 'Modal', open: 'state.open', onClose: setState('open', false), children: [] };
+  await stage.showNodes([button('Open', { onClick: setState('open', true) }), modal]);
+  await clickFast('Open', 3);
+  expect(await stage.state()).toEqual({ open: true });
 });
 
 test('fast clicks add rows below the one that they are on', async () => {

@@ -1,18 +1,20 @@
 /** Whatever takes clicks and the focus, such as a table's row. */
 const CONTROL = 'a, button, input, select, textarea, summary, [tabindex]';
 
-/** What only the first of several fast clicks opens, starts or answers. Anything else, such as an app's "+1", takes all. */
+/** What a double click opens or starts only once. Anything else, such as an app's "+1", takes both clicks. */
 const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *';
+
+const DIALOG = 'dialog, [role=dialog]';
 
 /**
  * Drops the second click of a double click if the first one has put another control under the pointer, such as the next
- * row's "Delete". Nor does that control get the focus, or the next key would press it. Further fast clicks are deliberate.
+ * row's "Delete". Nor does that control get the focus, or the next key would press it. Further fast clicks are deliberate,
+ * except in a dialog, which they may have opened.
  */
 export function guardDoubleClicks(): void {
   const isFast = followPresses();
   // What the last click was on, unless that control or the window has lost the focus since.
   let clicked: Element | null | undefined;
-  let fast = false;
   let drops = false;
   // Whether one of these fast clicks was dropped.
   let hasDropped = false;
@@ -27,8 +29,9 @@ export function guardDoubleClicks(): void {
   window.addEventListener(
     'mousedown',
     event => {
-      fast = isFast(event);
-      drops = fast && !hasDropped && controlAt(event) !== clicked;
+      const fast = isFast(event);
+      const isDeliberate = hasDropped && !(event.target as Element).closest(DIALOG);
+      drops = fast && !isDeliberate && controlAt(event) !== clicked;
       hasDropped = fast && (hasDropped || drops);
       if (drops) drop(event);
     },
@@ -40,7 +43,7 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0) return;
       const control = controlAt(event);
-      if (drops || (fast && control?.matches(ONCE))) drop(event);
+      if (drops || (event.detail > 1 && control?.matches(ONCE))) drop(event);
       else clicked = control;
     },
     true,
