@@ -6,6 +6,7 @@ import type { ComponentRendererProps } from '#app-renderer/context/component-pro
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
 import { runAgentInvocation } from '#platform/runtime/turns/agent-turn.ts';
 import { notifyTurnResult, primeTurnNotification } from '#platform/runtime/turns/turn-notification.ts';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { FIELD_CLASS } from '../input/field.tsx';
@@ -135,16 +136,16 @@ function Composer({ draft, onDraft, running, onSend }: ComposerProps): ReactNode
 
   return (
     <div className="kivo-chat-composer flex items-end gap-2 border-t p-2">
-      <textarea
+      <WritingArea
         rows={2}
-        value={draft}
+        text={draft}
         // `disabled` would drop the keyboard focus.
         readOnly={running}
         aria-disabled={running}
         aria-label={t('inputPlaceholder')}
         placeholder={t('inputPlaceholder')}
         {...compositionProps}
-        onChange={event => onDraft(event.target.value)}
+        onWrite={onDraft}
         onKeyDown={event => {
           if (!isSubmitEnter(event)) return;
           event.preventDefault();

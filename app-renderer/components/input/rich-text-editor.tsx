@@ -3,10 +3,10 @@ import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { RichText } from '#app-renderer/markdown/lazy-markdown.tsx';
 import { SmallTabs } from '#app-renderer/widgets/small-tabs.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { fallbackName, LABEL_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 import { prefixLine, type Selected, type TextEdit, wrapSelection } from './markdown-edits.ts';
-import { WritingArea } from './writing-area.tsx';
 
 const TOOLS = [
   { glyph: 'B', title: 'bold', edit: selected => wrapSelection(selected, '**') },

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { FIELD_CLASS, Field } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
-import { WritingArea } from './writing-area.tsx';
 
 export function TextareaComponent(props: ComponentRendererProps<'Textarea'>): ReactNode {
   const { rows = 4, placeholder } = props.node;

@@ -305,6 +305,10 @@ test('the composer creates an app and hands its prompt and tier to the Builder',
   await button('Web').click();
 
   await box.fill('  ');
+  await box.press('End');
+  await box.pressSequentially('diary');
+  await box.press('Control+z');
+  expect(await box.inputValue()).toBe('  ');
   await box.press('Enter');
   await box.fill(' A diary');
   await box.press('Shift+Enter');

@@ -5,6 +5,7 @@ import { errorMessage } from '#base/error-message.ts';
 import { ModelTierPicker } from '#platform/ui-kit/controls/model-tier-picker.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { PillToggleGroup } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { pickDefaultTier } from '#platform/ui-kit/model-tiers.ts';
@@ -53,16 +54,16 @@ export function NewAppComposer({ cloud, onCreated, onError }: NewAppComposerProp
 
   return (
     <div className="host-shadow-card rounded-2xl border bg-shell-surface transition-colors has-[textarea:focus]:border-shell-accent/60">
-      <textarea
-        ref={box}
+      <WritingArea
+        area={box}
         rows={2}
-        value={text}
+        text={text}
         disabled={!cloud.loggedIn}
         // Not disabled, which would take the focus away from someone who has to send again.
         readOnly={busy}
         aria-label={t('heroTitle')}
         placeholder={t(cloud.loggedIn ? 'composer.placeholder' : 'composer.signInFirst')}
-        onChange={event => setText(event.target.value)}
+        onWrite={setText}
         onKeyDown={event => {
           if (!isSubmitEnter(event)) return;
           event.preventDefault();

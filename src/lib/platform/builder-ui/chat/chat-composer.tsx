@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
 import { primeTurnNotification } from '#platform/runtime/turns/turn-notification.ts';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { IconGlyph } from '#platform/ui-kit/icons/icon-glyph.tsx';
 import { useComposerText } from './composer-text.ts';
@@ -34,13 +35,13 @@ export function ChatComposer(props: ChatComposerProps): ReactNode {
     <>
       {disabledReason && <p className="px-1 text-[12px] text-shell-warn">{disabledReason}</p>}
       <div className="rounded-2xl border bg-shell-surface has-[textarea:focus]:border-shell-accent has-[textarea:focus]:shadow-shell-focus">
-        <textarea
+        <WritingArea
           rows={2}
-          value={text}
+          text={text}
           disabled={Boolean(disabledReason)}
           aria-label={t('chat.placeholder')}
           placeholder={pending ? t('composer.pendingPlaceholder') : t('chat.placeholder')}
-          onChange={event => setText(event.target.value)}
+          onWrite={setText}
           {...compositionProps}
           onKeyDown={event => {
             if (!isSubmitEnter(event)) return;

@@ -2,6 +2,7 @@ import { type ReactNode, useId } from 'react';
 import { useTranslations } from 'use-intl';
 import type { DesignProposals } from '#platform/dsl/document/design-proposals.ts';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import type { DesignViewSize } from './design-option-card.tsx';
@@ -29,13 +30,13 @@ export function DesignReviseBox({ proposals, onRevise, size }: DesignReviseBoxPr
       <label htmlFor={id} className="font-semibold">
         {t('reviseTitle')}
       </label>
-      <textarea
+      <WritingArea
         id={id}
         rows={2}
         maxLength={MAX_FEEDBACK_LENGTH}
         placeholder={t('revisePlaceholder')}
-        value={text}
-        onChange={event => setText(event.target.value)}
+        text={text}
+        onWrite={setText}
         {...compositionProps}
         onKeyDown={event => {
           if (!isSubmitEnter(event)) return;

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { APP_CATEGORIES, type AppCategory } from '#platform/dsl/app-categories.ts';
 import { SETTINGS_FIELD_CLASSES, SettingsCard, SettingsRow } from '#platform/ui-kit/controls/settings-kit.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useFlash } from '#platform/ui-kit/hooks/use-flash.ts';
 import { MAX_APP_FIELD_LENGTHS } from '#rarezaz/shared/app-console.ts';
@@ -47,12 +48,12 @@ export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
         />
       </SettingsRow>
       <SettingsRow label={t('description')} hint={t('descriptionHint')}>
-        <textarea
+        <WritingArea
           rows={2}
-          value={fields.description}
+          text={fields.description}
           aria-label={t('description')}
           maxLength={MAX_APP_FIELD_LENGTHS.description}
-          onChange={event => edit({ description: event.target.value })}
+          onWrite={description => edit({ description })}
           className={`${SETTINGS_FIELD_CLASSES} w-full resize-none`}
         />
       </SettingsRow>

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { SETTINGS_FIELD_CLASSES, SettingsCheckbox } from '#platform/ui-kit/controls/settings-kit.tsx';
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
+import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
 import { extractEmails } from './extract-emails.ts';
@@ -44,13 +45,13 @@ export function InviteForm({ roles, onInvite }: InviteFormProps): ReactNode {
   return (
     <div className="flex flex-col gap-2.5">
       <div className="flex items-start gap-2">
-        <textarea
-          value={text}
+        <WritingArea
+          text={text}
           rows={text.split('\n', MAX_ROWS).length}
           placeholder={t('emailPlaceholder')}
           aria-label={t('invite')}
           spellCheck={false}
-          onChange={event => setText(event.target.value)}
+          onWrite={setText}
           onKeyDown={onKeyDown}
           {...compositionProps}
           className={`${SETTINGS_FIELD_CLASSES} flex-1 resize-none placeholder:truncate`}
