@@ -117,7 +117,8 @@ test('a description outlives a failed opening, and a prompt after a cancelled tu
   await page.getByRole('main').locator('textarea').fill('A list for my books');
   await page.keyboard.press('Enter');
   await page.getByText('Too busy').waitFor();
-  await button('My apps').click();
+  // A click so soon after the last one here would be dropped as half of a double click.
+  await button('My apps').press('Enter');
   service.answerWith(spec);
   await page.getByRole('navigation').getByRole('button', { name: 'Books' }).click();
   const composer = page.getByLabel('Describe the app or the next change…');
