@@ -171,6 +171,20 @@ test('while another process writes, reads go on and writes wait in order', async
   rmSync(folder, { recursive: true });
 });
 
+test('reads wait, too, if another process locks the whole database', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  data = openPlatformData(join(folder, 'data.db'));
+  // Only without a WAL does a transaction keep others from reading.
+  data.sqlite.exec('PRAGMA journal_mode = DELETE');
+  const other = new DatabaseSync(join(folder, 'data.db'));
+  other.exec('BEGIN EXCLUSIVE');
+  const read = db.select().from(users).execute();
+  other.exec('COMMIT');
+  expect(await read).toEqual([]);
+  other.close();
+  rmSync(folder, { recursive: true });
+});
+
 test('a batch is atomic', async () => {
   data = openPlatformData();
   const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });

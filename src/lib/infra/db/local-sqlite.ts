@@ -107,19 +107,20 @@ function queueWrites(session: Session, runWrite: RunWrite): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
     const prepared = prepare(query, ...options);
+    // Not assigned to `prepared`, whose `all` calls its own `values` and needs the rows at once.
+    const queued: PreparedWrite = Object.create(prepared);
     const isRead = /^\s*select/i.test(query.sql);
     for (const method of ['run', 'all', 'get', 'values'] as const) {
-      const execute = prepared[method].bind(prepared);
-      prepared[method] = values => {
+      queued[method] = values => {
         try {
-          if (isRead) return execute(values);
+          if (isRead) return prepared[method](values);
         } catch (error) {
           if (!isBusy(error)) throw error;
         }
-        return runWrite(() => execute(values));
+        return runWrite(() => prepared[method](values));
       };
     }
-    return prepared;
+    return queued;
   };
   session.prepareQuery = prepareWrite as unknown as Session['prepareQuery'];
 }
