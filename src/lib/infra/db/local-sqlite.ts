@@ -107,20 +107,22 @@ function queueWrites(session: Session, runWrite: RunWrite): void {
   const prepare = session.prepareQuery.bind(session) as (query: Query, ...options: unknown[]) => PreparedWrite;
   const prepareWrite = (query: Query, ...options: unknown[]): PreparedWrite => {
     const prepared = prepare(query, ...options);
-    // Not assigned to `prepared`, whose `all` calls its own `values` and needs the rows at once.
-    const queued: PreparedWrite = Object.create(prepared);
+    const { run, all, get, values } = prepared;
+    // `all` calls `values` and needs the rows at once, so both are called where they aren't queued. Drizzle still assigns
+    // fields to `prepared`.
+    const direct: PreparedWrite = Object.assign(Object.create(prepared), { run, all, get, values });
     const isRead = /^\s*select/i.test(query.sql);
     for (const method of ['run', 'all', 'get', 'values'] as const) {
-      queued[method] = values => {
+      prepared[method] = placeholders => {
         try {
-          if (isRead) return prepared[method](values);
+          if (isRead) return direct[method](placeholders);
         } catch (error) {
           if (!isBusy(error)) throw error;
         }
-        return runWrite(() => prepared[method](values));
+        return runWrite(() => direct[method](placeholders));
       };
     }
-    return queued;
+    return prepared;
   };
   session.prepareQuery = prepareWrite as unknown as Session['prepareQuery'];
 }
