@@ -47,6 +47,7 @@ export function InviteForm({ roles, onInvite }: InviteFormProps): ReactNode {
       <div className="flex items-start gap-2">
         <WritingArea
           text={text}
+          readOnly={isInviting}
           rows={text.split('\n', MAX_ROWS).length}
           placeholder={t('emailPlaceholder')}
           aria-label={t('invite')}

@@ -64,6 +64,14 @@ test('a partial invitation leaves exactly the failed addresses in the field', as
   expect([await field.inputValue(), await pressed('Roles:')]).toEqual(['', []]);
   expect(stage.sent('POST', '/members').at(-1)).toEqual({ emails: ['cy@x.org'], roles: ['sales'], sendEmail: false });
   expect(app.members.size).toBe(4);
+
+  const invitation = stage.failLater('/members');
+  await field.fill('di@x.org');
+  await field.press('Enter');
+  await invitation.arrived;
+  await field.pressSequentially('next');
+  expect(await field.inputValue()).toBe('di@x.org');
+  invitation.fail();
 });
 
 test('after a change without an answer, the list shows what took place', async () => {
