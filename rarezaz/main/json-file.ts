@@ -12,8 +12,8 @@ export function readJsonFile(path: string): unknown {
 }
 
 /** Replaces the file atomically. `flush` makes that hold across a power cut too, at the cost of an fsync. */
-export function writeJsonFile(path: string, value: unknown, { flush = false, indent = 2 } = {}): void {
+export function writeJsonFile(path: string, value: unknown, { flush = false } = {}): void {
   const draft = `${path}.tmp`;
-  writeFileSync(draft, JSON.stringify(value, null, indent), { mode: 0o600, flush });
+  writeFileSync(draft, JSON.stringify(value, null, 2), { mode: 0o600, flush });
   renameSync(draft, path);
 }

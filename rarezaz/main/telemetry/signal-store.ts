@@ -81,7 +81,7 @@ export class DurableSignalStore {
   #persist(): void {
     const signals = [...this.#inFlight, ...this.#pending];
     try {
-      if (signals.length > 0) writeJsonFile(this.#path, { signals }, { indent: 0 });
+      if (signals.length > 0) writeJsonFile(this.#path, { signals });
       else for (const path of [this.#path, `${this.#path}.tmp`]) rmSync(path, { force: true });
     } catch (error) {
       console.warn('[telemetry] could not persist the queue:', (error as Error).message);

@@ -4,7 +4,7 @@ import { TEXT_BUTTON_CLASSES } from '#platform/ui-kit/controls/shell-button.tsx'
 import { ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
 import { type InstallResult, installError } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
-import { followReply } from '../host/follow-reply.ts';
+import { useRunningApps } from '../host/running-apps.ts';
 
 interface InstallNoticeProps {
   readonly result: InstallResult;
@@ -16,16 +16,13 @@ interface InstallNoticeProps {
 /** Says how an install ended, above whatever screen the user is on by then. */
 export function InstallNotice({ result, setResult, canOpen }: InstallNoticeProps): ReactNode {
   const t = useTranslations('rarezaz.launcher');
-  const idToClose = result.ok && result.hasOldWindow ? result.app.id : undefined;
+  const running = useRunningApps();
+  const isClosed = result.ok && result.hasOldWindow && running?.includes(result.app.id) === false;
 
   // The notice that asks to close a window goes with that window.
   useEffect(() => {
-    if (idToClose === undefined) return undefined;
-    const closeWithApp = (update: (previous: undefined) => readonly string[]) => {
-      if (!update(undefined).includes(idToClose)) setResult(null);
-    };
-    return followReply(['windows:changed'], () => invokeHost('apps.running'), closeWithApp, [idToClose]);
-  }, [idToClose, setResult]);
+    if (isClosed) setResult(null);
+  }, [isClosed, setResult]);
 
   async function open(appId: string): Promise<void> {
     setResult(await invokeHost('apps.openWindow', { appId }).then(() => null, installError));

@@ -4,6 +4,7 @@ import type { CloudStatus, ListedCloudApp } from '#rarezaz/shared/cloud.ts';
 import type { InstalledApp } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
 import { followReply, type SetError } from '../host/follow-reply.ts';
+import { useRunningApps } from '../host/running-apps.ts';
 import { keepOrder, type LauncherRow, mergeLauncherRows } from './launcher-rows.ts';
 
 export interface LauncherApps {
@@ -22,13 +23,12 @@ export function useLauncherApps(cloud: CloudStatus, setError: SetError): Launche
   const untitled = t('launcher.untitled');
   const [installed, setInstalled] = useState<readonly InstalledApp[]>();
   const [cloudApps, setCloudApps] = useState<readonly ListedCloudApp[]>();
-  const [running, setRunning] = useState<readonly string[]>();
+  const running = useRunningApps();
 
   useEffect(
     () => followReply(['apps:changed'], () => invokeHost('apps.list'), setInstalled, NONE, setError),
     [setError],
   );
-  useEffect(() => followReply(['windows:changed'], () => invokeHost('apps.running'), setRunning, NONE), []);
   // Depends on the whole status: a new token can switch accounts while `loggedIn` stays true.
   useEffect(() => {
     setCloudApps(undefined);
