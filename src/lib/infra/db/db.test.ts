@@ -2,18 +2,17 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { DatabaseSync } from 'node:sqlite';
 import { Worker } from 'node:worker_threads';
 import { eq, sql } from 'drizzle-orm';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { openD1Database } from '#test/fakes/d1-database.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { installKivoCloudflareEnv } from '../cloud-env.ts';
 import { collectMessage } from '../errors.ts';
 import { getRequestContext, runWithRequestContext } from '../request-context.ts';
 import { createD1Db } from './d1.ts';
-import type { D1Binding, D1Statement } from './d1-binding.ts';
 import { atomicWrite, db, writeUnflushed } from './db.ts';
-import { LOCAL_PLATFORM_DDL } from './local-schema.generated.ts';
 import { clearOldSessionLogs, ensureLocalPlatformSchema } from './local-schema.ts';
 import { createLocalSqliteDb } from './local-sqlite.ts';
 import {
@@ -38,49 +37,12 @@ afterEach(() => {
 
 const at = new Date('2026-01-02T03:04:05.678Z');
 
-/**
- * A D1 binding backed by a real SQLite database. The first calls throw the messages in `failures`: before they run, or
- * afterwards where the message begins with "answer".
- */
-function cloudBinding(failures: string[] = []): D1Binding {
-  const sqlite = new DatabaseSync(':memory:');
-  for (const statement of LOCAL_PLATFORM_DDL) sqlite.exec(statement);
-  const own = new WeakSet<object>();
-  const call = async <T>(run: () => T): Promise<T> => {
-    const failure = failures.shift();
-    const result = !failure || failure.startsWith('answer') ? run() : undefined;
-    if (failure) throw new Error(failure);
-    return result as T;
-  };
-  const statement = (query: string, values: SQLInputValue[]): D1Statement => {
-    const all = () => ({ results: sqlite.prepare(query).all(...values) });
-    const bound: D1Statement = {
-      bind: (...next) => statement(query, next as SQLInputValue[]),
-      run: () => call(() => ({ meta: sqlite.prepare(query).run(...values) })),
-      all: () => call(all),
-      raw: () => call(() => sqlite.prepare(query, { returnArrays: true }).all(...values)),
-      first: () => call(() => all().results[0]),
-    };
-    own.add(bound);
-    return Object.assign(bound, { now: all });
-  };
-  return {
-    prepare: query => statement(query, []),
-    exec: query => call(() => sqlite.exec(query)),
-    batch: statements =>
-      call(() => {
-        if (!statements.every(one => own.has(one))) throw new TypeError('foreign statement');
-        return statements.map(one => (one as unknown as { now: () => unknown }).now());
-      }),
-  };
-}
-
 test('db resolves to the active database on every use', async () => {
   const none = 'Cloudflare D1 binding DB is required; no local DB runtime is installed.';
   expect(() => db.select()).toThrow(none);
   data = openPlatformData();
-  const cloud = cloudBinding();
-  const request = createD1Db(cloudBinding());
+  const cloud = openD1Database();
+  const request = createD1Db(openD1Database());
   const put = (key: string) => db.insert(systemSettings).values({ key, value: key, updatedAt: at });
   const keys = async () => (await db.select({ key: systemSettings.key }).from(systemSettings)).map(row => row.key);
   await put('local');
@@ -102,7 +64,7 @@ test('db resolves to the active database on every use', async () => {
 
 test('column values round-trip through a local and a cloud database', async () => {
   data = openPlatformData();
-  for (const handle of [db, createD1Db(cloudBinding())]) {
+  for (const handle of [db, createD1Db(openD1Database())]) {
     await handle.insert(users).values({ id: 'u', email: 'u@example.org', createdAt: at, emailVerifiedAt: null });
     const made = { createdAt: at, updatedAt: at };
     await handle
@@ -135,7 +97,7 @@ test('only writeUnflushed skips fsync', async () => {
   };
   await expect(writeUnflushed({ run: broken })).rejects.toThrow('full');
   expect([...levels, ...level()]).toEqual([1, 2]);
-  await runWithRequestContext({ db: createD1Db(cloudBinding()) }, async () => {
+  await runWithRequestContext({ db: createD1Db(openD1Database()) }, async () => {
     await expect(writeUnflushed(failing)).rejects.toThrow('lost');
   });
 });
@@ -201,7 +163,7 @@ test('a batch is atomic', async () => {
       'atomicWrite requires a D1-backed `db` (no `.batch` on the active handle).',
     ),
   );
-  await runWithRequestContext({ db: createD1Db(cloudBinding(['Network connection lost.'])) }, async () => {
+  await runWithRequestContext({ db: createD1Db(openD1Database(['Network connection lost.'])) }, async () => {
     await atomicWrite(() => [user('d'), user('e')]);
     expect(await db.select({ id: users.id }).from(users)).toEqual([{ id: 'd' }, { id: 'e' }]);
   });
@@ -345,7 +307,7 @@ test('the session logs of earlier versions are deleted once', () => {
 
 test('a write whose answer was lost is neither repeated nor reported as failed', async () => {
   const lost = 'answer: Network connection lost.';
-  const handle = createD1Db(cloudBinding([lost, '', lost]));
+  const handle = createD1Db(openD1Database([lost, '', lost]));
   const send = (id: string) =>
     handle.insert(llmProxyAnomalies).values({ id, kind: 'bad_frame', protocol: '', createdAt: at });
   await send('first');
@@ -359,9 +321,9 @@ test('a write whose answer was lost is neither repeated nor reported as failed',
 
 test('transient cloud database errors are retried at most twice, others are thrown at once', async () => {
   const lost = 'D1_ERROR: Network connection lost.';
-  const handle = createD1Db(cloudBinding([lost, lost]));
+  const handle = createD1Db(openD1Database([lost, lost]));
   expect(await handle.select().from(users)).toEqual([]);
-  const failing = createD1Db(cloudBinding([lost, lost, 'Service is overloaded']));
+  const failing = createD1Db(openD1Database([lost, lost, 'Service is overloaded']));
   await expect(failing.select().from(users)).rejects.toSatisfy(error => collectMessage(error).includes('overloaded'));
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const refused = vi.fn(async () => {
