@@ -65,11 +65,19 @@ export function pageSql(limit: number | undefined, offset: number | undefined): 
   return sql` LIMIT ${limit ?? -1} OFFSET ${offset ?? 0}`;
 }
 
+/** D1 lets a function have 32 arguments: the row's JSON, and two for each field. */
+const MAX_SET_FIELDS = 15;
+
 /** A row's JSON with these fields set. */
 export function patchSql(fields: readonly (readonly [string, unknown])[]): SQL {
-  if (fields.length === 0) return sql`data`;
-  const pairs = fields.map(([field, value]) => sql`${jsonPathSql(field)}, ${jsonSetValue(value)}`);
-  return sql`json_set(data, ${sql.join(pairs, sql`, `)})`;
+  let data = sql`data`;
+  for (let start = 0; start < fields.length; start += MAX_SET_FIELDS) {
+    const pairs = fields
+      .slice(start, start + MAX_SET_FIELDS)
+      .map(([field, value]) => sql`${jsonPathSql(field)}, ${jsonSetValue(value)}`);
+    data = sql`json_set(${data}, ${sql.join(pairs, sql`, `)})`;
+  }
+  return data;
 }
 
 /** Non-strings go through JSON: the driver binds every number as a double, so 1 would be stored as 1.0. */

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
 import { db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { ensureCollectionTable } from '#modules/apps/collections/store.ts';
 import { type OperationContext, runOperation } from '#platform/operations/operation.ts';
 import { PLATFORM_BY_NAME } from '#platform/operations/registry.ts';
+import { openD1Database } from '#test/fakes/d1-database.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 
 let data: ReturnType<typeof openPlatformData>;
@@ -123,6 +125,23 @@ test('an update merges fields, bumps the version and distinguishes a conflict fr
   expect(await call('update', { ...late, where: { _id: id, _version: 1, n: 8 } })).toMatchObject({ conflict: true });
   expect(await call('update', { ...late, where: { _id: 'gone', _version: 0 } })).toEqual({ updated: 0 });
   expect(await call('update', { where: {}, patch: { n: 0 } })).toEqual({ updated: 2 });
+});
+
+test('many rows and wide updates fit into the limits of a cloud database', async () => {
+  installKivoCloudflareEnv({ DB: openD1Database() });
+  onTestFinished(() => installKivoCloudflareEnv(undefined));
+  await addApp('app', await addUser('ada'));
+  const rows = Array.from({ length: 9000 }, (_, n) => ({ n, title: 'Ein Schlüssel für 京都' }));
+  const ids = await insert([...rows, { n: 9000, long: 'x'.repeat(1_500_000) }]);
+  expect(await column('_id', { orderBy: [{ field: 'n' }], select: ['n'], limit: 10_000 })).toEqual(ids);
+  expect(ids).toHaveLength(9001);
+  // The last one is longer than a row may be.
+  await expect(insert([...rows, { long: 'x'.repeat(2_000_000) }])).rejects.toThrow();
+  expect(await call('aggregate', { op: 'count' })).toEqual({ value: 9001 });
+
+  const patch = Object.fromEntries(Array.from({ length: 50 }, (_, k) => [k % 2 ? `field ${k}` : `field${k}`, k]));
+  expect(await call('update', { where: { n: 5 }, patch })).toEqual({ updated: 1 });
+  expect(await query({ where: { n: 5 } })).toMatchObject([{ ...rows[5], ...patch }]);
 });
 
 test('an increment starts from zero and is atomic', async () => {

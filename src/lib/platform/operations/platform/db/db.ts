@@ -116,18 +116,38 @@ export const dbInsert = defineOperation({
     const user = auditUserId(context);
     const auditFields = user === undefined ? {} : { _createdBy: user, _updatedBy: user };
     const ids = rows.map(() => randomUUID());
-    const fields = rows.map(row => JSON.stringify({ ...withoutPlatformKeys(row), ...auditFields }));
-    const byId = `{${fields.map((text, at) => `"${ids[at]}":${text}`).join(',')}}`;
+    const members = rows.map(
+      (row, at) => `"${ids[at]}":${JSON.stringify({ ...withoutPlatformKeys(row), ...auditFields })}`,
+    );
+    const parts = splitBySize(members).map(part => sql`(${`{${part.join(',')}}`})`);
     const now = Date.now();
     const [column, value] =
       rowAccess.ownerKey === undefined ? [sql``, sql``] : [sql`, owner_key`, sql`, ${rowAccess.ownerKey}`];
     // A single statement makes the insert atomic.
     await rowAccess.db.run(
-      sql`INSERT INTO ${rowAccess.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM json_each(${byId})`,
+      sql`INSERT INTO ${rowAccess.table} (id, data, version, created_at, updated_at${column}) SELECT key, value, 0, ${now}, ${now}${value} FROM (VALUES ${sql.join(parts, sql`, `)}), json_each(column1)`,
     );
     return { inserted: ids.length, ids };
   },
 });
+
+/** D1 takes strings of up to 2 MB. */
+const MAX_PART_BYTES = 1_000_000;
+
+function splitBySize(texts: readonly string[]): string[][] {
+  const parts: string[][] = [];
+  let room = 0;
+  for (const text of texts) {
+    const size = Buffer.byteLength(text);
+    if (size > room) {
+      parts.push([]);
+      room = MAX_PART_BYTES;
+    }
+    parts.at(-1)?.push(text);
+    room -= size;
+  }
+  return parts;
+}
 
 /** Callers can't write the platform's own fields. */
 function withoutPlatformKeys(row: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
