@@ -12,11 +12,15 @@ const LIMITS = {
   likePatternLength: 50,
 };
 
+interface D1Database extends D1Binding {
+  collectionTables(): unknown[];
+}
+
 /**
  * A D1 binding backed by a real SQLite database with the platform's tables. The first calls throw the messages in
  * `failures`: before they run, or afterwards where the message begins with "answer".
  */
-export function openD1Database(failures: string[] = []): D1Binding & { readonly sqlite: DatabaseSync } {
+export function openD1Database(failures: string[] = []): D1Database {
   const sqlite = new DatabaseSync(':memory:', { limits: LIMITS });
   for (const statement of LOCAL_PLATFORM_DDL) sqlite.exec(statement);
   const runs = new WeakMap<D1Statement, () => unknown>();
@@ -57,7 +61,11 @@ export function openD1Database(failures: string[] = []): D1Binding & { readonly 
     }
   };
   return {
-    sqlite,
+    collectionTables: () =>
+      sqlite
+        .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'c_*'")
+        .all()
+        .map(({ name }) => name),
     prepare: query => statement(query, []),
     exec: query => call(() => sqlite.exec(query)),
     batch: statements => call(() => batch(statements)),

@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { activeDb, db } from '#infra/db/db.ts';
-import { apps, appVersions, collections, envSpecs, files } from '#infra/db/schema.ts';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
+import { activeDb, db, handleFor } from '#infra/db/db.ts';
+import { appShards, apps, appVersions, collections, envSpecs, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
+import { openD1Database } from '#test/fakes/d1-database.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
 import { ensureCollectionTable } from './collections/store.ts';
@@ -23,11 +25,11 @@ afterEach(() => {
   data.close();
 });
 
-async function fill() {
+async function fill(collectionDb = activeDb()) {
   for (const name of ['a', 'b']) {
     const id = randomUUID();
     await db.insert(collections).values({ id, ownerId: 'owner', appId: 'app', name, schemaJson: {}, createdAt: at });
-    await ensureCollectionTable(activeDb(), id);
+    await ensureCollectionTable(collectionDb, id);
   }
   const asset = { tenantId: 'owner', appId: 'app', scope: 'app-asset', name: 'x', mimeType: 'text/plain' } as const;
   for (const text of ['one', 'two']) await writeAsset({ ...asset, bytes: Buffer.from(text) });
@@ -60,6 +62,18 @@ test('deleting an app removes all its data and nothing else', async () => {
   expect(tables()).toEqual([]);
   expect(objects()).toEqual([]);
   await deleteApp('app');
+});
+
+test("an app's tables are dropped from its shard, also if this worker never used it", async () => {
+  const shard = openD1Database();
+  installKivoCloudflareEnv({ KIVO_APP_DATA_SHARDS: 's1:DB_S1', DB_S1: shard });
+  onTestFinished(() => installKivoCloudflareEnv(undefined));
+  await fill(handleFor(shard));
+  await db.insert(appShards).values({ appId: 'app', shardId: 's1', assignedAt: at });
+  expect(shard.collectionTables()).toHaveLength(2);
+  await deleteApp('app');
+  expect(shard.collectionTables()).toEqual([]);
+  expect(await db.select().from(apps)).toEqual([]);
 });
 
 test('no file waits for large tables to be dropped', async () => {

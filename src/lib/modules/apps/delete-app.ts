@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { atomicWrite, db } from '#infra/db/db.ts';
+import { activeDb, atomicWrite, db } from '#infra/db/db.ts';
 import { apps, appVersions, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { getCollectionDb } from './collections/collection-db.ts';
@@ -17,7 +17,10 @@ export interface AppTables {
  * and files, never a listed but broken app.
  */
 export async function deleteApp(appId: string): Promise<void> {
-  await dropTables(await deleteAllButTables(appId));
+  const hasTables = (await collectionIdsOf(appId)).length > 0;
+  // Which shard they are on is deleted with the app's row.
+  const database = hasTables ? await getCollectionDb(appId) : undefined;
+  await dropTables(await deleteAllButTables(appId), database);
 }
 
 /** Dropping large tables takes long. If the host ends before that, its next start drops them, but deletes no files. */
@@ -39,11 +42,9 @@ export async function deleteAllButTables(appId: string): Promise<AppTables> {
   return { appId, collectionIds };
 }
 
-export async function dropTables({ appId, collectionIds }: AppTables): Promise<void> {
-  if (collectionIds.length === 0) return;
-  const tables = await getCollectionDb(appId);
+export async function dropTables({ collectionIds }: AppTables, database = activeDb()): Promise<void> {
   for (const id of collectionIds) {
-    await warnOnFailure(`drop collection table ${id}`, () => dropCollectionTable(tables, id));
+    await warnOnFailure(`drop collection table ${id}`, () => dropCollectionTable(database, id));
   }
 }
 

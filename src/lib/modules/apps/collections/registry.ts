@@ -59,6 +59,8 @@ export const newCollection = ({ tenantId, appId }: AppScope, name: string) => ({
 
 /** Creates the collection and its table if needed. If two calls race, both use the row that won. */
 export async function ensureCollection(app: AppScope, name: string): Promise<Collection> {
+  // Before the collection is recorded: an app that has one but no shard counts as older than the shards.
+  const tables = await getCollectionDb(app.appId);
   let collection = await findCollection(app, name);
   if (!collection) {
     await db
@@ -68,6 +70,6 @@ export async function ensureCollection(app: AppScope, name: string): Promise<Col
     collection = await findCollection(app, name);
   }
   if (!collection) throw new Error(`collection '${name}' of app ${app.appId} belongs to another owner`);
-  await ensureCollectionTable(await getCollectionDb(app.appId), collection.id);
+  await ensureCollectionTable(tables, collection.id);
   return collection;
 }

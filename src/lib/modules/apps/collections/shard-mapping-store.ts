@@ -1,6 +1,6 @@
 import { count, eq } from 'drizzle-orm';
 import { db } from '#infra/db/db.ts';
-import { appShards } from '#infra/db/schema.ts';
+import { appShards, collections } from '#infra/db/schema.ts';
 import type { ShardMappingStore } from './shard-router.ts';
 
 /** Stores mappings in the platform database. They never change, so they are cached. */
@@ -28,5 +28,10 @@ export class D1ShardMappingStore implements ShardMappingStore {
       .from(appShards)
       .groupBy(appShards.shardId);
     return new Map(rows.map(row => [row.shardId, row.apps]));
+  }
+
+  async hasCollections(appId: string): Promise<boolean> {
+    const found = db.select({ id: collections.id }).from(collections).where(eq(collections.appId, appId));
+    return (await found.limit(1).get()) !== undefined;
   }
 }

@@ -1,3 +1,5 @@
+import { DEFAULT_SHARD } from './shard-config.ts';
+
 /** Persists the mapping from app to shard. */
 export interface ShardMappingStore {
   get(appId: string): Promise<string | undefined>;
@@ -5,9 +7,13 @@ export interface ShardMappingStore {
   put(appId: string, shardId: string): Promise<string>;
   /** The number of apps on each shard. */
   counts(): Promise<ReadonlyMap<string, number>>;
+  hasCollections(appId: string): Promise<boolean>;
 }
 
-/** Resolves an app's shard. A new app is permanently assigned to the assignable shard with the fewest apps. */
+/**
+ * Resolves an app's shard, which is permanent. A new app goes to the assignable shard with the fewest apps. One that has
+ * collections but no mapping is older than the shards, so its rows are on the default one.
+ */
 export class ShardRouter {
   readonly #shards: readonly string[];
   readonly #assignable: readonly string[];
@@ -23,12 +29,15 @@ export class ShardRouter {
   async resolveShardId(appId: string): Promise<string> {
     const [only, ...more] = this.#shards as [string, ...string[]];
     if (more.length === 0) return only;
-    const mapped =
-      (await this.#mappings.get(appId)) ??
-      (await this.#mappings.put(appId, this.pickForNewApp(await this.#mappings.counts())));
+    const mapped = (await this.#mappings.get(appId)) ?? (await this.#mappings.put(appId, await this.#pick(appId)));
     if (!this.#shards.includes(mapped))
       throw new Error(`app '${appId}' is mapped to unknown shard '${mapped}'; refusing to remap`);
     return mapped;
+  }
+
+  async #pick(appId: string): Promise<string> {
+    if (await this.#mappings.hasCollections(appId)) return DEFAULT_SHARD;
+    return this.pickForNewApp(await this.#mappings.counts());
   }
 
   pickForNewApp(counts: ReadonlyMap<string, number>): string {

@@ -1,13 +1,15 @@
-import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
 import { activeDb, db } from '#infra/db/db.ts';
 import { appShards } from '#infra/db/schema.ts';
+import { openD1Database } from '#test/fakes/d1-database.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { getCollectionDb } from './collection-db.ts';
+import { ensureCollection } from './registry.ts';
 import { parseShardTopology } from './shard-config.ts';
 import { D1ShardMappingStore } from './shard-mapping-store.ts';
 import { ShardRouter } from './shard-router.ts';
+import { collectionTable } from './store.ts';
 
 let data: ReturnType<typeof openPlatformData>;
 beforeEach(async () => {
@@ -55,15 +57,16 @@ test('a new app goes to the emptiest shard and stays there', async () => {
   expect(() => new ShardRouter([], store)).toThrow('at least one shard');
 });
 
-test("an app's collections are in the one database, or on its shard", async () => {
-  expect(await getCollectionDb('a')).toBe(activeDb());
+test('the first shard gets the new apps, and those with collections stay where they are', async () => {
+  const add = (appId: string, name: string) => ensureCollection({ tenantId: 'owner', appId }, name);
+  await add('a', 'notes');
   expect(await db.select().from(appShards)).toEqual([]);
-  const sqlite = new DatabaseSync(':memory:');
-  const binding = { prepare: () => sqlite };
-  installKivoCloudflareEnv({ KIVO_APP_DATA_SHARDS: 's1:DB_S1', DB_S1: binding });
-  const shard = await getCollectionDb('a');
-  expect(shard).not.toBe(activeDb());
-  expect(await getCollectionDb('b')).toBe(shard);
+  const shard = openD1Database();
+  installKivoCloudflareEnv({ KIVO_APP_DATA_SHARDS: 's1:DB_S1', DB_S1: shard });
+  await add('a', 'tags');
+  const added = [await add('b', 'notes'), await add('b', 'tags')];
+  expect(await getCollectionDb('a')).toBe(activeDb());
+  expect(shard.collectionTables()).toEqual(added.map(({ id }) => collectionTable(id)));
   installKivoCloudflareEnv({ KIVO_APP_DATA_SHARDS: 's1:DB_S1' });
-  await expect(getCollectionDb('a')).rejects.toThrow("D1 binding 'DB_S1' is not present on the Worker env");
+  await expect(getCollectionDb('b')).rejects.toThrow("D1 binding 'DB_S1' is not present on the Worker env");
 });
