@@ -1,9 +1,11 @@
-import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { installKivoCloudflareEnv } from '#infra/cloud-env.ts';
 import { classifyError } from '#infra/errors.ts';
+import { startUpstream } from '#test/fakes/upstream.ts';
 import { getControlPlane, installLocalControlPlane } from './control-plane.ts';
 import { HttpControlPlaneClient } from './http-client.ts';
 import { LocalControlPlane } from './local/local-control-plane.ts';
@@ -92,6 +94,26 @@ test('streams yield one frame per line until an error line', async () => {
   expect(await read()).toEqual(['no token']);
   answer = { pieces: ['1\n'] };
   expect(await read()).toEqual([expect.any(String)]);
+});
+
+test('a server may be silent for longer than `fetch` waits', async () => {
+  const previous = getGlobalDispatcher();
+  setGlobalDispatcher(new Agent({ headersTimeout: 1, bodyTimeout: 1 }));
+  onTestFinished(() => setGlobalDispatcher(previous));
+  const requested = Promise.withResolvers<ServerResponse>();
+  const upstream = await startUpstream(response => requested.resolve(response));
+  const outlastFetch = () => expect(fetch(upstream.url)).rejects.toThrow('fetch failed');
+
+  const frames = new HttpControlPlaneClient(upstream.url).subscribeUlvoRun('t', 'a', 's', -1)[Symbol.asyncIterator]();
+  const first = frames.next();
+  const response = await requested.promise;
+  await outlastFetch();
+  response.write('{"n":1}\n');
+  expect(await first).toMatchObject({ value: { n: 1 } });
+  const second = frames.next();
+  await outlastFetch();
+  response.end('{"n":2}\n');
+  expect(await second).toMatchObject({ value: { n: 2 } });
 });
 
 test('the cloud binding is preferred, then the URL from the environment, then the local control plane', async () => {

@@ -4,8 +4,14 @@ import type { ControlPlane, Frame } from '#platform/operations/control-plane.ts'
 import { splitStream } from '#platform/runtime/transport/split-stream.ts';
 import { CONTROL_BASE_PATH, CONTROL_TOKEN_HEADER, type ControlRoute, routedClass } from './routes.ts';
 
+interface ControlRequest {
+  readonly method: 'POST';
+  readonly headers: Record<string, string>;
+  readonly body: string;
+}
+
 /** Performs one HTTP request. */
-export type Transport = (url: string, request: RequestInit) => Promise<Response>;
+export type Transport = (url: string, request: ControlRequest) => Promise<Response>;
 
 interface Client {
   call(route: ControlRoute, args: readonly unknown[]): unknown;
@@ -20,7 +26,7 @@ export class HttpControlPlaneClient
   readonly #token: string | undefined;
   readonly #transport: Transport;
 
-  constructor(baseUrl: string, token?: string, transport: Transport = (url, request) => fetch(url, request)) {
+  constructor(baseUrl: string, token?: string, transport: Transport = fetchWithoutTimeout) {
     super();
     this.#baseUrl = baseUrl;
     this.#token = token;
@@ -59,6 +65,16 @@ export class HttpControlPlaneClient
       yield frame as Frame;
     }
   }
+}
+
+/** Node's `fetch` gives up on a server that sends nothing for 5 minutes. A run or an agent's turn may take longer. */
+async function fetchWithoutTimeout(url: string, request: ControlRequest): Promise<Response> {
+  // Imported late, because it is slow to load.
+  const { fetch, getGlobalDispatcher } = await import('undici');
+  const dispatcher = getGlobalDispatcher().compose(
+    dispatch => (options, handler) => dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler),
+  );
+  return (await fetch(url, { ...request, dispatcher })) as unknown as Response;
 }
 
 /** Whether a stream line reports an error. The marker is the same for every kind of turn. */
