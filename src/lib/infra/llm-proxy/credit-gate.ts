@@ -1,10 +1,11 @@
 // Connects the credit meter to the service: a gate before a turn starts, and the debit after each of its calls.
 import { getServerDistinctId, safeCapture } from '#modules/analytics/capture.ts';
-import { resolveMetering } from '#modules/credits/config.ts';
+import { type Metering, resolveMetering } from '#modules/credits/config.ts';
 import { pickInnerTier } from '#modules/credits/daily-quota.ts';
 import { type CreditOwner, debug, PUBLIC_POOL } from '#modules/credits/ledger.ts';
+import { tierForModel } from '#modules/credits/meter.ts';
 import { bucketPlan, type Charge, chargeTurn, preflightTurn, type Turn } from '#modules/credits/turns.ts';
-import { MICRO_CREDITS_PER_CREDIT } from '#rarezaz/shared/cloud.ts';
+import { MICRO_CREDITS_PER_CREDIT, type ModelTier } from '#rarezaz/shared/cloud.ts';
 import type { AgentLlmTokenScope, MeterContext } from './tokens/tokens.ts';
 import type { ProviderCall } from './usage/provider-usage.ts';
 
@@ -95,7 +96,7 @@ export function debitProxyUsage(
     viewer: viewerKind && viewerId ? { kind: viewerKind, id: viewerId } : undefined,
     sponsored,
     planCode,
-    modelTier: tier === 'of-turn' ? modelTier : undefined,
+    modelTier,
     conversationTurnId,
     rawUsage: {
       input_tokens: usage.inputTokens,
@@ -105,18 +106,23 @@ export function debitProxyUsage(
     },
     realCostPricing: pricing,
   };
-  return creditDebit(charge, tier === 'cheapest', now);
+  return creditDebit(charge, tier, now);
 }
 
 /** A failed charge is only logged, because the reply has already gone out. */
-async function creditDebit(charge: Charge, atCheapestTier: boolean, now: Date): Promise<void> {
+async function creditDebit(charge: Charge, tier: DebitOptions['tier'], now: Date): Promise<void> {
   try {
     const metering = await resolveMetering({ now });
-    const modelTier = atCheapestTier
-      ? await pickInnerTier(charge.owner, bucketPlan(charge), metering)
-      : charge.modelTier;
-    await chargeTurn({ ...charge, modelTier }, metering);
+    await chargeTurn({ ...charge, modelTier: await tierOf(charge, tier, metering) }, metering);
   } catch (error) {
     console.error('[credits] debit failed:', error);
   }
+}
+
+/** Without a tier, `chargeTurn` takes the cheapest for an inner turn, otherwise the model's. */
+async function tierOf(charge: Charge, tier: DebitOptions['tier'], metering: Metering): Promise<ModelTier | undefined> {
+  if (tier === 'of-turn') return charge.modelTier;
+  if (tier === 'cheapest') return pickInnerTier(charge.owner, bucketPlan(charge), metering);
+  // An inner turn that was started at "pro" pays for what it gets.
+  return charge.modelTier === 'pro' ? tierForModel(charge.model, metering.config.modelTierOverrides) : undefined;
 }

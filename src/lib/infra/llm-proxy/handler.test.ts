@@ -145,7 +145,7 @@ test.each([
   expect(await send(await mint())).toMatchObject({ status, body: null });
 });
 
-test('a token opens nothing but replies of a model and the list of models', async () => {
+test('a token opens nothing but replies of a model and what the models are', async () => {
   const upstream = await serve();
   const token = await mint();
   const statuses: Record<string, number> = {};
@@ -153,21 +153,29 @@ test('a token opens nothing but replies of a model and the list of models', asyn
     'POST /llm/v1/messages?beta=true',
     'POST /llm/v1/messages/count_tokens',
     'GET /llm/v1/models',
+    'GET /llm/v1/models/claude-haiku-4.5_x?beta=true',
     'POST /llm/v1/messages/batches',
     'GET /llm/v1/messages/batches/b1/results',
     'POST /llm/v1/messages%2Fbatches',
     'POST /llm/v1/chat/completions',
     'DELETE /llm/v1/models',
+    'DELETE /llm/v1/models/m',
+    'GET /llm/v1/models/',
+    'GET /llm/v1/models/m/files',
+    'GET /llm/v1/models/m%2Ffiles',
+    'GET /llm/v1/models/%2e%2e%2Ffiles',
+    'GET /llm/v1/models/../files',
     'GET /llm@evil.test/v1/models',
   ]) {
     const [method = '', path = ''] = endpoint.split(' ');
     statuses[endpoint] = (await send(token, { method, path }, { prefix: '/llm' })).status;
   }
-  expect(Object.values(statuses)).toEqual([200, 200, 200, 404, 404, 404, 404, 404, 404]);
+  expect(Object.values(statuses)).toEqual([200, 200, 200, 200, ...Array(12).fill(404)]);
   expect(upstream.requests.map(({ url }) => url)).toEqual([
     '/v1/messages?beta=true',
     '/v1/messages/count_tokens',
     '/v1/models',
+    '/v1/models/claude-haiku-4.5_x?beta=true',
   ]);
 });
 
@@ -232,6 +240,20 @@ test.each([
   await addProvider('main', { scope: 'code', tier: 'pro', baseUrl: kind.startsWith('a custom') ? upstream.url : '' });
   await ask(await mint({ agentKind: 'code' }), bodyFor(asked));
   expect(await readCharges()).toMatchObject([{ model: served, modelTier: tier }]);
+});
+
+test.each([
+  ['pro', 'advanced'],
+  ['basic', 'basic'],
+  [undefined, 'basic'],
+] as const)('an inner turn of tier %s that names an advanced model is charged at %s', async (modelTier, charged) => {
+  const reply = { type: 'message', model: 'claude-sonnet-5-1', usage: { input_tokens: 100 } };
+  vi.stubEnv('KIVO_LLM_DEFAULT_UPSTREAM', (await startUpstream(jsonReply(reply))).url);
+  await addProvider('main', { model: 'claude-opus-4' });
+  const { modelTier: _, ...turn } = meter;
+  const meterContext = { ...turn, reason: 'inner', ...(modelTier && { modelTier }) } as const;
+  await ask(await mint({ meterContext }), bodyFor('claude-sonnet-5'));
+  expect(await readCharges()).toMatchObject([{ modelTier: charged }]);
 });
 
 test.each([

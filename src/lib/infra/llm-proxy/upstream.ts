@@ -40,9 +40,12 @@ const MESSAGES_ENDPOINTS = new Set(['POST /v1/messages', 'POST /v1/messages/coun
 
 export const isMessagesRequest = (endpoint: string): boolean => MESSAGES_ENDPOINTS.has(endpoint);
 
+/** The list of models, or one of them. */
+const MODELS_ENDPOINT = /^GET \/v1\/models(\/[\w.-]+)?$/;
+
 /** A token buys replies of a model. Other endpoints, such as batches, are unmetered and show other users' data. */
 export const isServed = (endpoint: string, protocol: ProviderProtocol): boolean =>
-  isMessagesRequest(endpoint) || (protocol === 'anthropic' && endpoint === 'GET /v1/models');
+  isMessagesRequest(endpoint) || (protocol === 'anthropic' && MODELS_ENDPOINT.test(endpoint));
 
 /** Forwards the request with the provider's key in place of the token. */
 export function passThroughCall(request: Request, tail: string, { provider, body }: Route): UpstreamCall {
