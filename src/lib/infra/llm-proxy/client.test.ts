@@ -1,5 +1,6 @@
 // The gateway as the official client sees it, in front of a provider of each protocol.
 import Anthropic from '@anthropic-ai/sdk';
+import { betaTool } from '@anthropic-ai/sdk/helpers/beta/json-schema';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { eventReply, jsonReply, type Reply, startUpstream } from '#test/fakes/upstream.ts';
 import { addProvider, readCharges } from '#test/support/data/metering.ts';
@@ -34,7 +35,7 @@ async function connect(protocol: ProviderProtocol, ...replies: Reply[]) {
     maxRetries: 0,
     fetch: (input, init) => handleLlmProxyRequest(new Request(input, init), { prefix: '/llm' }),
   });
-  return { messages: client.messages, upstream };
+  return { messages: client.messages, beta: client.beta.messages, upstream };
 }
 
 const question: Anthropic.MessageParam = { role: 'user', content: 'Weather in Kyoto and Oslo?' };
@@ -197,6 +198,14 @@ describe.each([anthropic, chat, responses])(
     });
   },
 );
+
+test.each([chat, responses])('with $protocol, a tool runner sends its whole conversation', async reply => {
+  const { beta, upstream } = await connect(reply.protocol, jsonReply(reply.whole));
+  const weather = { name: 'weather', description: '', inputSchema: { type: 'object' }, run: () => 'Sunny.' } as const;
+  await beta.toolRunner({ ...params, tools: [betaTool(weather)], max_iterations: 2 });
+  const said = [question.content, text, 'Sunny.'] as string[];
+  expect(upstream.requests.map(({ body }) => said.filter(words => body.includes(words)))).toEqual([[said[0]], said]);
+});
 
 test('encrypted reasoning survives the round trip through the client', async () => {
   const { messages, upstream } = await connect('openai-responses', eventReply(responses.frames), jsonReply(completed));

@@ -1,3 +1,4 @@
+import type { Json } from './protocols/anthropic.ts';
 import { errorResponse } from './protocols/dispatch.ts';
 import { debug } from './providers/debug.ts';
 
@@ -5,6 +6,7 @@ interface Refusal {
   readonly status: number;
   readonly message: (subject: string) => string;
   readonly debugLabel?: string;
+  readonly details?: Json;
 }
 
 const REFUSALS = {
@@ -27,6 +29,12 @@ const REFUSALS = {
     debugLabel: 'non-messages path on openai-protocol provider',
   },
   invalidBody: { status: 400, message: () => 'request body is not a valid messages payload' },
+  // The official client then sends the whole conversation, now and from then on.
+  unsupportedThread: {
+    status: 400,
+    message: () => 'this provider stores no messages: send the whole conversation without a thread',
+    details: { error_code: 'thread_unsupported_request', unsupported: ['thread'] },
+  },
   unreachable: {
     status: 502,
     message: reason => `upstream fetch failed: ${reason}`,
@@ -36,7 +44,7 @@ const REFUSALS = {
 
 /** The gateway's own error reply. `subject` is what its message names, if anything. */
 export function refuse(kind: keyof typeof REFUSALS, subject = ''): Response {
-  const { status, message, debugLabel }: Refusal = REFUSALS[kind];
+  const { status, message, debugLabel, details }: Refusal = REFUSALS[kind];
   if (debugLabel) debug(`${status} ${debugLabel}`, subject || undefined);
-  return errorResponse(status, message(subject));
+  return errorResponse(status, message(subject), details);
 }

@@ -69,7 +69,7 @@ export async function translatedCall(
   const json = body ?? (await request.text());
   if (tail.startsWith('/v1/messages/count_tokens')) return Response.json({ input_tokens: estimateCountTokens(json) });
   const translated = buildProtocolRequest(provider.protocol, json);
-  if (!translated) return refuse('invalidBody');
+  if (typeof translated === 'string') return refuse(translated);
   const { stream, ...call } = translated;
   return {
     ...call,

@@ -38,15 +38,16 @@ export interface AnthropicMessage {
 
 export interface AnthropicErrorBody {
   readonly type: 'error';
-  readonly error: { readonly type: string; readonly message: string };
+  /** `details` tell a client what it can do about the error. */
+  readonly error: { readonly type: string; readonly message: string; readonly details?: Json };
 }
 
 /** The input key under which tool arguments arrive that are not a JSON object. */
 export const RAW_ARGUMENTS = '__raw_arguments';
 
-export const anthropicError = (type: string, message: string): AnthropicErrorBody => ({
+export const anthropicError = (type: string, message: string, details?: Json): AnthropicErrorBody => ({
   type: 'error',
-  error: { type, message },
+  error: { type, message, ...(details && { details }) },
 });
 
 /** Builds a message with the id, model and usage of an OpenAI reply. */

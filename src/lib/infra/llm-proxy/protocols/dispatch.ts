@@ -71,11 +71,16 @@ const ERROR_TYPES = new Map([
 const MAX_BODY_BUFFER = 4 * 1024 * 1024;
 const CHARS_PER_TOKEN = 4;
 
-/** Returns null if the body is no Messages request, or the protocol can't serve one. */
-export function buildProtocolRequest(protocol: ProviderProtocol, json: string): ProtocolRequest | null {
+/** Returns the kind of refusal if the body is no Messages request, or the protocol can't serve it. */
+export function buildProtocolRequest(
+  protocol: ProviderProtocol,
+  json: string,
+): ProtocolRequest | 'invalidBody' | 'unsupportedThread' {
   const request = recordOf(parseJson(json));
   const dialect = DIALECTS[protocol];
-  if (!Array.isArray(request.messages) || !dialect) return null;
+  if (!Array.isArray(request.messages) || !dialect) return 'invalidBody';
+  // The request lacks the messages that the client believes to be stored.
+  if (isPlainRecord(request.thread)) return 'unsupportedThread';
   const body = JSON.stringify(dialect.mapRequest(request));
   return { path: dialect.path, body, stream: request.stream === true, inputEstimate: estimateBodyTokens(request) };
 }
@@ -97,8 +102,8 @@ export const normalizeOpenAiBaseUrl = (baseUrl: string): string =>
 const anthropicErrorType = (status: number): string =>
   ERROR_TYPES.get(status) ?? (status >= 500 ? 'api_error' : 'invalid_request_error');
 
-export const errorResponse = (status: number, message: string): Response =>
-  jsonResponse(status, JSON.stringify(anthropicError(anthropicErrorType(status), message)));
+export const errorResponse = (status: number, message: string, details?: Json): Response =>
+  jsonResponse(status, JSON.stringify(anthropicError(anthropicErrorType(status), message, details)));
 
 const NULL_BODY_STATUSES = [204, 205, 304];
 
