@@ -104,7 +104,7 @@ export class RuntimeApi extends Emitter<{ 'session-named': [sessionId: string, n
     if (!usable?.includes(operation)) {
       throw agentToolNotAllowed(`Operation '${operation}' is not in this agent's allowed operations`);
     }
-    if (!isAgentSafeOperation(await resolveOperationForApp(app.ownerId, app.id, operation, sessionId))) {
+    if (!isAgentSafeOperation(await resolveOperationForApp(app.ownerId, app.id, operation, { sessionId }))) {
       throw agentToolNotAllowed(`Operation '${operation}' can't be called by an agent — only read-only operations can`);
     }
     if (isCloudServedPlatformOp(operation)) return this.#runInService(app, sessionId, operation, params);

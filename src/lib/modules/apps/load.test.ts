@@ -5,7 +5,7 @@ import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/p
 import { deviceViewer } from '#test/support/data/viewers.ts';
 import { isRemixEnabled } from '../settings/remix-config.ts';
 import { appListSelect } from './app-list.ts';
-import { loadAppById, loadAppForViewer, loadEffectiveSpec, loadPublishedSpec } from './load.ts';
+import { type AppCaller, loadAppById, loadAppForViewer, loadEffectiveSpec, loadPublishedSpec } from './load.ts';
 import { hashShareToken, isValidShareForApp } from './share-links.ts';
 import { getCurrentVersion } from './versions.ts';
 
@@ -90,30 +90,43 @@ test('a broken draft affects only its owner', async () => {
     expect(await seen(owner, 'app')).toEqual(['Version', true, 'app-v1']);
     await expect(seen(owner, 'app', { draft: true })).rejects.toThrow();
     await db.insert(sessions).values({ id: broken, ownerId: 'owner', appId: 'app', createdAt: at });
-    expect((await loadEffectiveSpec('owner', 'app', broken))?.meta.name).toBe('Version');
+    expect((await loadEffectiveSpec('owner', 'app', { sessionId: broken }))?.meta.name).toBe('Version');
   }
 });
 
-test('runtime sessions get the published version, other sessions the draft', async () => {
+test('the author runs the draft, everybody else the published version', async () => {
   await addApp('app', 'owner', { spec: draft });
   const session = { ownerId: 'owner', appId: 'app', createdAt: at };
   await db.insert(sessions).values([
     { id: 'run', ...session },
     { id: 'preview', kind: 'preview', ...session },
-    { id: 'theirs', ...session, ownerId: 'stranger' },
+    { id: 'own desktop', kind: 'device', userId: 'owner', ...session },
+    { id: 'desktop', kind: 'device', userId: 'stranger', ...session },
+    { id: 'elsewhere', kind: 'preview', ...session, ownerId: 'stranger' },
   ]);
-  const runs = async (sessionId?: string) => (await loadEffectiveSpec('owner', 'app', sessionId))?.meta.name;
+  const runs = async (caller: AppCaller) => (await loadEffectiveSpec('owner', 'app', caller))?.meta.name;
   expect(await loadPublishedSpec('owner', 'app')).toBeNull();
-  expect(await runs('run')).toBe('Draft');
+  expect(await runs({ sessionId: 'run' })).toBe('Draft');
   await publish('app');
   await publish('app', 2);
-  expect([await runs('run'), await runs('preview'), await runs('theirs'), await runs()]).toEqual([
-    'Version',
-    'Draft',
-    'Draft',
-    'Draft',
-  ]);
-  expect(await loadEffectiveSpec('stranger', 'app', 'run')).toBeNull();
+  const [author, visitor, guest] = (['owner', 'stranger', 'g'] as const).map(
+    id => ({ kind: id === 'g' ? 'guest' : 'user', id }) as const,
+  );
+  const callers: [AppCaller, string][] = [
+    [{}, 'Version'],
+    [{ viewer: guest }, 'Version'],
+    [{ viewer: visitor }, 'Version'],
+    [{ viewer: visitor, sessionId: 'elsewhere' }, 'Version'],
+    [{ sessionId: 'desktop' }, 'Version'],
+    [{ viewer: author, sessionId: 'run' }, 'Version'],
+    [{ viewer: author }, 'Draft'],
+    [{ sessionId: 'own desktop' }, 'Draft'],
+    // A preview may show the app as a guest sees it.
+    [{ viewer: guest, sessionId: 'preview' }, 'Draft'],
+    [{ scheduled: true }, 'Draft'],
+  ];
+  expect(await Promise.all(callers.map(([caller]) => runs(caller)))).toEqual(callers.map(([, name]) => name));
+  expect(await loadEffectiveSpec('stranger', 'app', { sessionId: 'run' })).toBeNull();
   expect((await getCurrentVersion('owner', 'app'))?.versionNumber).toBe(2);
   expect(await getCurrentVersion('stranger', 'app')).toBeNull();
 });

@@ -1,11 +1,12 @@
 // Loads an app with the document that a viewer may see: the owner's draft or the published version.
 import { eq, sql } from 'drizzle-orm';
 import { db, preparedOnce } from '#infra/db/db.ts';
-import { apps, appVersions, sessions } from '#infra/db/schema.ts';
+import { apps, appVersions } from '#infra/db/schema.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { Viewer } from '../auth/viewer.ts';
+import type { AccessCaller } from './members/access-resolution.ts';
 import { isActiveAppMember } from './members/members.ts';
-import { ownSession } from './sessions/own-session.ts';
+import { getSession } from './sessions/session-store.ts';
 import { isValidShareForApp } from './share-links.ts';
 import { readStoredSpec } from './stored-spec.ts';
 
@@ -117,20 +118,34 @@ export async function loadPublishedSpec(ownerId: string, appId: string): Promise
   return readVersionSpec((await findOwned(ownerId, appId))?.publishedVersionId ?? null);
 }
 
-/** The document that a session runs: the published version for runtime sessions, otherwise the draft. */
+/** On whose behalf an app runs. */
+export interface AppCaller {
+  /** Must be one that the viewer may use. */
+  readonly sessionId?: string | undefined;
+  readonly viewer?: AccessCaller['viewer'];
+  readonly scheduled?: boolean | undefined;
+}
+
+/** The document that a call runs: the draft for the app's author and its schedules, otherwise the published version. */
 export async function loadEffectiveSpec(
   ownerId: string,
   appId: string,
-  sessionId?: string | null,
+  caller: AppCaller = {},
 ): Promise<AppSpec | null> {
   const row = await findOwned(ownerId, appId);
   if (!row) return null;
   const published =
-    sessionId && (await isRuntimeSession(ownerId, sessionId)) && (await readVersionSpec(row.publishedVersionId));
+    row.publishedVersionId !== null &&
+    !(await runsDraft(row, caller)) &&
+    (await readVersionSpec(row.publishedVersionId));
   return published || readStoredSpec(row.draft);
 }
 
-async function isRuntimeSession(ownerId: string, sessionId: string): Promise<boolean> {
-  const found = db.select({ kind: sessions.kind }).from(sessions).where(ownSession(ownerId, sessionId));
-  return (await found.get())?.kind === 'runtime';
+async function runsDraft({ id, ownerId }: AppRow, { sessionId, viewer, scheduled }: AppCaller): Promise<boolean> {
+  if (scheduled) return true;
+  const session = sessionId === undefined ? null : await getSession(ownerId, id, sessionId);
+  // The others are the author's, except those of desktop hosts.
+  if (session && session.kind !== 'device') return session.kind !== 'runtime';
+  const userId = session ? session.userId : viewer?.kind === 'user' && viewer.id;
+  return userId === ownerId;
 }

@@ -4,20 +4,20 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { errorMessage } from '#base/error-message.ts';
 import { getControlPlane } from '#infra/control-plane/control-plane.ts';
-import { loadEffectiveSpec } from '#modules/apps/load.ts';
+import { type AppCaller, loadEffectiveSpec } from '#modules/apps/load.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import type { AppOperationSpec } from '../dsl/document/operations.ts';
 import type { OperationDefinition } from './operation.ts';
 import { tryCompile } from './operation-body.ts';
 
-/** The operations of `specOverride`, or else of the document that the session runs. */
+/** The operations of `specOverride`, or else of the document that the caller runs. */
 export async function loadAppOperations(
   tenantId: string,
   appId: string,
-  sessionId?: string,
+  caller?: AppCaller,
   specOverride?: AppSpec,
 ): Promise<readonly OperationDefinition[]> {
-  const spec = specOverride ?? (await loadEffectiveSpec(tenantId, appId, sessionId));
+  const spec = specOverride ?? (await loadEffectiveSpec(tenantId, appId, caller));
   if (!spec) return [];
   // Documents from the database are frozen and keep their identity until edited, so they work as cache keys.
   return Object.isFrozen(spec) ? recordsBySpec.getOrInsertComputed(spec, buildRecords) : buildRecords(spec);

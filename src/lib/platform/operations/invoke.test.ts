@@ -50,7 +50,7 @@ test('a name resolves to a built-in operation, or else to a valid one of the app
 test('operation definitions are cached per document and rebuilt after an edit', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const records = await loadAppOperations('ada', 'app');
-  expect(await loadAppOperations('ada', 'app', 's')).toBe(records);
+  expect(await loadAppOperations('ada', 'app', { sessionId: 's' })).toBe(records);
   await db
     .update(apps)
     .set({ spec: appSpec({ operations: { edited: own() } }) })

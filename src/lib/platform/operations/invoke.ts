@@ -1,4 +1,5 @@
 // Invokes an operation by name: a built-in one, or else one of the app's own.
+import type { AppCaller } from '#modules/apps/load.ts';
 import { timeAndLog } from '#modules/apps/logs/session-logs.ts';
 import type { AppSpec } from '../dsl/document/app-spec.ts';
 import { callOperation } from './app-data/run-app-task.ts';
@@ -25,8 +26,8 @@ export async function invokeOperation(name: string, params: unknown, context: Op
 }
 
 export async function invokeUnlogged(name: string, params: unknown, context: OperationContext): Promise<unknown> {
-  const { tenantId, appId, sessionId, specOverride } = context;
-  return callOperation(await resolveOperationForApp(tenantId, appId, name, sessionId, specOverride), params, context);
+  const { tenantId, appId, specOverride } = context;
+  return callOperation(await resolveOperationForApp(tenantId, appId, name, context, specOverride), params, context);
 }
 
 /** Built-in operations take precedence over the app's own. */
@@ -34,12 +35,12 @@ export async function resolveOperationForApp(
   tenantId: string,
   appId: string,
   name: string,
-  sessionId?: string,
+  caller?: AppCaller,
   specOverride?: AppSpec,
 ): Promise<OperationDefinition> {
   const builtIn = PLATFORM_BY_NAME.get(name);
   if (builtIn) return builtIn;
-  const own = await loadAppOperations(tenantId, appId, sessionId, specOverride);
+  const own = await loadAppOperations(tenantId, appId, caller, specOverride);
   const operation = own.find(record => record.name === name);
   if (!operation) throw new OperationNotFoundError(name, appId);
   return operation;

@@ -23,8 +23,8 @@ export interface OpExecContext {
   readonly userId?: string | undefined;
   readonly viewer?: CallerIdentity | undefined;
   /**
-   * If absent, the rules of the app's published version apply. An unpublished app is open to everyone, so a desktop
-   * host always sets this.
+   * If absent, the rules of the app's published version apply, and to the app's own operations those of the version that
+   * the caller runs. The data of an unpublished app is open to everyone, so a desktop host always sets this.
    */
   readonly access?: AccessContext | undefined;
   readonly meter?: MeterIdentity | undefined;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
-import { sessions } from '#infra/db/schema.ts';
+import { apps, appVersions, sessions } from '#infra/db/schema.ts';
 import { classifyError } from '#infra/errors.ts';
 import type { SessionNamingRequest } from '#modules/apps/sessions/naming/types.ts';
 import { accessContextFor, compileAccessPolicy } from '#platform/dsl/access/access.ts';
@@ -112,6 +112,30 @@ test("the callers rule is enforced, and nested calls inherit the caller's rights
     access: { ...contextOf('bob').access, elevated: true },
   } as OpExecRequest['ctx'];
   expect((await failure(exec('callsOwnerOnly', { ctx: forged })))[0]).toBe('expected');
+});
+
+test('an operation and its rules come from the version that the caller runs', async () => {
+  const version = (text: string, callers: 'everyone' | 'owner', more: object = {}) =>
+    appSpec({
+      operations: { show: op(`async () => "${text}"`), resets: op(call('reset')), ...more },
+      access: { operations: { show: { callers }, reset: { callers } } },
+    });
+  const row = { id: 'v', ownerId: 'ada', appId: 'app', versionNumber: 1, source: 'initial' } as const;
+  await db.insert(appVersions).values({ ...row, spec: version('published', 'everyone'), createdAt: new Date(0) });
+  const draft = version('draft', 'owner', { reset: op('async () => "reset"') });
+  await db.update(apps).set({ publishedVersionId: 'v', spec: draft });
+  await db.insert(sessions).values({ id: 's', kind: 'preview', appId: 'app', ownerId: 'ada', createdAt: new Date(0) });
+
+  const [ada, bob] = [{ viewer: { kind: 'user', id: 'ada' } }, { viewer: { kind: 'user', id: 'bob' } }] as const;
+  const missing = ['app', "operation 'reset' not in app spec (or disabled)", undefined];
+  expect(await exec('show', { ctx: bob })).toBe('published');
+  expect(await failure(exec('reset', { ctx: bob }))).toEqual(missing);
+  expect(await failure(exec('resets', { ctx: bob }))).toEqual(missing);
+  expect(await exec('show', { ctx: ada })).toBe('draft');
+  expect(await exec('resets', { ctx: ada })).toBe('reset');
+  expect(await exec('reset', { ctx: { scheduled: true } })).toBe('reset');
+  const preview = { viewer: { kind: 'guest', id: 's' }, sessionId: 's' } as const;
+  expect((await failure(exec('show', { ctx: preview })))[2]).toBe('operation_access_denied');
 });
 
 test('a body sees its viewer, not the ids that a caller claims', async () => {

@@ -4,9 +4,14 @@ import { ownField } from '#base/records.ts';
 import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError, markAppError, markExpected } from '#infra/errors.ts';
 import { sha256Hex } from '#infra/sha256.ts';
-import { loadAppById } from '#modules/apps/load.ts';
+import { loadEffectiveSpec } from '#modules/apps/load.ts';
 import { resolveAccessContext } from '#modules/apps/members/access-resolution.ts';
-import { type AccessContext, describeSubject, subjectAllows } from '#platform/dsl/access/access.ts';
+import {
+  type AccessContext,
+  compileAccessPolicy,
+  describeSubject,
+  subjectAllows,
+} from '#platform/dsl/access/access.ts';
 import type { AppOperationSpec } from '#platform/dsl/document/operations.ts';
 import type { OpEnvelope, OpExecContext, OpExecRequest } from '#platform/operations/op-exec.ts';
 import { validateOperationBody } from '#platform/operations/operation-body.ts';
@@ -37,13 +42,14 @@ export async function prepareOpExec(
   { tenantId, appId, operationName, readOnly = false, ctx }: OpExecRequest,
   { nestedAccess }: { readonly nestedAccess?: AccessContext | undefined } = {},
 ): Promise<PreparedOp> {
-  const app = await loadAppById(tenantId, appId);
-  if (!app) throw appError(`app ${appId} not found`);
-  const op = ownField(app.spec.operations, operationName);
+  const spec = await loadEffectiveSpec(tenantId, appId, ctx);
+  if (!spec) throw appError(`app ${appId} not found`);
+  const op = ownField(spec.operations, operationName);
   if (!op || op.enabled === false) throw appError(`operation '${operationName}' not in app spec (or disabled)`);
 
   const { sessionId, viewer, meter, scheduled, agentCall } = ctx;
-  const base = nestedAccess ?? notElevated(ctx.access ?? (await resolveAccessContext({ ...ctx, tenantId, appId })));
+  const resolveAccess = () => resolveAccessContext({ ...ctx, tenantId, appId }, compileAccessPolicy(spec));
+  const base = nestedAccess ?? notElevated(ctx.access ?? (await resolveAccess()));
   const rule = ownField(base.policy.operations, operationName);
   if (!nestedAccess && rule?.callers && !subjectAllows(rule.callers, base)) {
     const message = `operation '${operationName}' can only be called by ${describeSubject(rule.callers)}`;

@@ -23,16 +23,22 @@ export interface AccessCaller {
   readonly viewer?: { readonly kind: 'user' | 'guest'; readonly id: string } | undefined;
 }
 
-/** The access context of an operation's caller. Scheduled runs act as the system, which passes every rule. */
-export async function resolveAccessContext(context: {
-  readonly tenantId: string;
-  readonly appId: string;
-  readonly viewer?: AccessCaller['viewer'];
-  readonly scheduled?: boolean | undefined;
-}): Promise<AccessContext> {
+/**
+ * The access context of an operation's caller, by default under the rules of the published version. Scheduled runs act as
+ * the system, which passes every rule.
+ */
+export async function resolveAccessContext(
+  context: {
+    readonly tenantId: string;
+    readonly appId: string;
+    readonly viewer?: AccessCaller['viewer'];
+    readonly scheduled?: boolean | undefined;
+  },
+  rules?: CompiledAccessPolicy,
+): Promise<AccessContext> {
   const { tenantId: ownerId, appId, viewer, scheduled } = context;
   if (scheduled) return accessContextFor(EMPTY_ACCESS_POLICY, { isOwner: true, signedIn: false, system: true });
-  const policy = await memoized(`p:${appId}`, () => loadPublishedAccessPolicy(appId));
+  const policy = rules ?? (await memoized(`p:${appId}`, () => loadPublishedAccessPolicy(appId)));
   return accessContextForViewer(policy, { appId, ownerId, viewer });
 }
 
