@@ -145,7 +145,7 @@ test.each([
   expect(await send(await mint())).toMatchObject({ status, body: null });
 });
 
-test('a token opens nothing but replies of a model and what the models are', async () => {
+test('a token opens nothing but replies and descriptions of models', async () => {
   const upstream = await serve();
   const token = await mint();
   const statuses: Record<string, number> = {};

@@ -144,7 +144,7 @@ export async function loadEffectiveSpec(
 async function runsDraft({ id, ownerId }: AppRow, { sessionId, viewer, scheduled }: AppCaller): Promise<boolean> {
   if (scheduled) return true;
   const session = sessionId === undefined ? null : await getSession(ownerId, id, sessionId);
-  // The others are the author's, except those of desktop hosts.
+  // Only the author has sessions of the other kinds, and anyone with a desktop host those of its kind.
   if (session && session.kind !== 'device') return session.kind !== 'runtime';
   const userId = session ? session.userId : viewer?.kind === 'user' && viewer.id;
   return userId === ownerId;

@@ -131,7 +131,7 @@ export const dbInsert = defineOperation({
   },
 });
 
-/** D1 takes strings of up to 2 MB. */
+/** Of the rows' JSON in one parameter. D1 takes strings of up to 2 MB. */
 const MAX_PART_BYTES = 1_000_000;
 
 function splitBySize(texts: readonly string[]): string[][] {
