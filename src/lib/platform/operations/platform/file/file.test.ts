@@ -163,54 +163,47 @@ test('a CSV file becomes records', async () => {
   });
 });
 
-test.each([
-  ['12.50 2.00 3.25 100', [12.5, 2, 3.25, 100]],
-  ['3.0 12.25 1e-7', [3, 12.25, 1e-7]],
-  ['1.9 1.10 2', ['1.9', '1.10', '2']],
-  ['1.2.3 1.10', ['1.2.3', '1.10']],
-  ['3,4,5 12,10', ['3,4,5', '12,10']],
-  ['007 12 1e3', ['007', '12', '1e3']],
-  ['12345678901234567890 5', ['12345678901234567890', '5']],
-  ['0.3333333333333333 -0.0000001', [0.3333333333333333, -0.0000001]],
-  ['TRUE false True yes', [true, false, true, 'yes']],
-  ['1,250.00 950.25', [1250, 950.25]],
-  ['12,34,567.50 950.00', [1234567.5, 950]],
-  ['1,250 950', ['1,250', 950]],
-  ['1.250 0.125', [1.25, 0.125]],
-  ['12,50 3,5 1.250 -1.234,5', [12.5, 3.5, 1250, -1234.5]],
-  ['12,50 1\u202f234,50 601\u00a0234\u00a0567', [12.5, 1234.5, '601\u00a0234\u00a0567']],
-  ["12.50 1'234.50", [12.5, 1234.5]],
-])('a column of the texts %s', async (texts, values) => {
-  const csv = `x;other\n${texts.replaceAll(' ', ';a\n')};a`;
-  const { rows } = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { x: unknown }[] };
-  expect(rows.map(({ x }) => x)).toEqual(values);
-});
+const TEXT = null;
 
-test('a decimal comma in one column tells how to read the others', async () => {
-  const csv = 'Preis;Menge;Breite;Version\n12,50;1.250;52.5123;1.9\n3,00;2.000;48.1;1.10';
-  expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
-    rows: [
-      { Preis: 12.5, Menge: 1250, Breite: 52.5123, Version: '1.9' },
-      { Preis: 3, Menge: 2000, Breite: 48.1, Version: '1.10' },
-    ],
-  });
-});
-
-test('between commas, two numbers are a list unless most others have a decimal comma', async () => {
-  const csv = 'answers,seconds,weight\n"1,3",2.5,1.250\n2,3,2.125';
-  expect(await call('parseExcel', ['x.csv', null, csv])).toMatchObject({
-    rows: [
-      { answers: '1,3', seconds: 2.5, weight: 1.25 },
-      { answers: 2, seconds: 3, weight: 2.125 },
-    ],
-  });
-  const german = 'Betrag,Notiz\n"12,50",Kino\n"3,75",2.5';
-  expect(await call('parseExcel', ['x.csv', null, german])).toMatchObject({
-    rows: [
-      { Betrag: 12.5, Notiz: 'Kino' },
-      { Betrag: 3.75, Notiz: 2.5 },
-    ],
-  });
+test.each<[cells: string, betweenCommas: unknown[] | null, betweenSemicolons: unknown[] | null]>([
+  ['12.50 · 3.25 · 1,234.50 · 100', [12.5, 3.25, 1234.5, 100], [12.5, 3.25, 1234.5, 100]],
+  ['1,23,456.00 · 950.00', [123456, 950], [123456, 950]],
+  ["12.50 · 1'234.50", [12.5, 1234.5], [12.5, 1234.5]],
+  ['12,50 · 1.234,50 · 1.234', [12.5, 1234.5, 1234], [12.5, 1234.5, 1234]],
+  ['12,50 · 1\u202f234,50 · 601 234 567', [12.5, 1234.5, '601 234 567'], [12.5, 1234.5, '601 234 567']],
+  ['12,800 · 980', [12800, 980], TEXT],
+  ['1.250 · 12.300 · 980', [1.25, 12.3, 980], TEXT],
+  ['1.250 · 0.125', [1.25, 0.125], [1.25, 0.125]],
+  ['1.250 · 12,50 €', [1250, '12,50 €'], [1250, '12,50 €']],
+  ['1,3 · 2,4 · 5', TEXT, [1.3, 2.4, 5]],
+  ['3,4,5 · 12,10', TEXT, TEXT],
+  ['5 · 1.4.2024 · 1,3,5', [5, '1.4.2024', '1,3,5'], [5, '1.4.2024', '1,3,5']],
+  ['1.2e-05 · 1e+05 · .5', [0.000012, 100_000, 0.5], [0.000012, 100_000, 0.5]],
+  ['1,2e-05 · ,5', TEXT, [0.000012, 0.5]],
+  ['1.250e+03 · 1e+999', [1250, '1e+999'], [1250, '1e+999']],
+  [' 3.50 · 2.25 ', [3.5, 2.25], [3.5, 2.25]],
+  ['3.0 · 12.25', [3, 12.25], [3, 12.25]],
+  ['0.3333333333333333 · .3333333432674408', [1 / 3, 0.3333333432674408], [1 / 3, 0.3333333432674408]],
+  ['12E4 · 13', ['12E4', 13], ['12E4', 13]],
+  ['007 · 12', TEXT, TEXT],
+  ['+33612345678', TEXT, TEXT],
+  ['1.9 · 1.10 · 2', TEXT, TEXT],
+  ['1.2.3 · 1.10', TEXT, TEXT],
+  ['192.168.178.100 · 192.168.178.101', TEXT, TEXT],
+  ['12345678901234567890 · 5', TEXT, TEXT],
+  ['TRUE · false · True · yes', [true, false, true, 'yes'], [true, false, true, 'yes']],
+])('a column of the texts %s', async (cells, betweenCommas, betweenSemicolons) => {
+  const texts = cells.split(' · ');
+  const typed = async (delimiter: string) => {
+    // The numbers of other columns don't matter.
+    const table = [['x', 'other', 'another'], ...texts.map(text => [text, '7,8', '1.2'])];
+    const csv = table.map(row => row.map(cell => `"${cell}"`).join(delimiter)).join('\n');
+    const { rows } = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { x: unknown }[] };
+    return rows.map(({ x }) => x);
+  };
+  expect(await typed(',')).toEqual(betweenCommas ?? texts);
+  expect(await typed(';')).toEqual(betweenSemicolons ?? texts);
+  expect(await typed('\t')).toEqual((betweenCommas && betweenSemicolons) ?? texts);
 });
 
 test.each([
@@ -231,6 +224,7 @@ test.each([
   ['a tab in a header', 'a\tx;b\n1;x\n', ['x'], []],
   ['tabs, and more commas', 'a,c,d\tb\n1,2,3\tx\n', ['x'], []],
   ['decimal commas everywhere', 'a;b;c\n1,5;2,5;3,5\n1,5;2,5;3,5', [2.5, 2.5], []],
+  ['lines of separators at the end', 'a,b\n,x\n,,,,\n,,,,\n', ['x'], []],
   ['an unclosed quote', 'a,b\n1,x\n2,"y\n3,z', ['x', 'y\n3,z'], [expect.stringContaining('row 3 has a quote')]],
 ])('a CSV file with %s', async (_, csv, values, warnings) => {
   const result = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { b: unknown }[] };
@@ -259,6 +253,7 @@ test.each([
   ['ru-RU', 'cceef1eae2e0', 'Москва'],
   ['ja-JP', 'fffee5652c67', '日本'],
   ['en-US', 'feff65e5672c', '日本'],
+  ['de-DE', '47ff72c3b6c39f65', 'G\ufffdröße'],
 ])('on a %s system, the CSV bytes %s read as %s', async (language, hex, header) => {
   installRarezazHost({ systemLanguage: () => language } as RarezazHost);
   expect(await call('parseExcel', ['x.csv', null, Buffer.from(hex, 'hex')])).toMatchObject({ headers: [header] });
