@@ -51,8 +51,10 @@ export async function readSpreadsheet(file: SpreadsheetFile, options: Spreadshee
     warnings.push(`headerRow=${headerRow} exceeds total rows (${cells.length}) — returning empty`);
   }
   const used = cells?.slice(headerRow) ?? [];
-  const [first, ...others] = used;
+  const [first, ...below] = used;
   if (!first) return { headers: [], rows: [], sheetName, totalRows: 0, warnings };
+  // Spreadsheet programs end text tables with lines such as ",,,,".
+  const others = isUntyped ? below.filter(row => row.some(cell => cell !== '')) : below;
   const columns = filledColumns(used);
   if (columns.length * others.length > MAX_CELLS) {
     const size = `${others.length} rows of ${columns.length} columns`;
