@@ -38,10 +38,20 @@ function chooseEncoding(bytes: Uint8Array, { charset = '', language, truncated }
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
   if (isEncoding(charset)) return charset;
   const lastCharacter = truncated ? bytes.findLastIndex(byte => (byte & 0xc0) !== 0x80) : bytes.length;
-  if (isUtf8(bytes.subarray(0, lastCharacter))) return 'utf-8';
+  const whole = bytes.subarray(0, lastCharacter);
+  if (isUtf8(whole) || isDamagedUtf8(whole)) return 'utf-8';
   const tag = (language ?? getRarezazHost()?.systemLanguage() ?? 'en').toLowerCase();
   const isSpoken = (other: string) => tag === other || tag.startsWith(`${other}-`);
   return Object.entries(LEGACY_ENCODINGS).find(([, languages]) => languages.some(isSpoken))?.[0] ?? 'windows-1252';
+}
+
+/** Whether more characters beyond ASCII are valid than damaged. In a legacy encoding, most would be errors. */
+function isDamagedUtf8(bytes: Uint8Array): boolean {
+  let lead = 0;
+  for (const character of new TextDecoder().decode(bytes)) {
+    if (character > '\x7f') lead += character === '\ufffd' ? -1 : 1;
+  }
+  return lead > 0;
 }
 
 function isEncoding(label: string): boolean {
