@@ -161,7 +161,7 @@ test('a hidden node fetches nothing', async () => {
   expect(fetched).toEqual(['rows']);
 });
 
-test('failed data leaves the page as written, and says why only in place of "No data"', async () => {
+test('failed data leaves the page as written, and says why only in place of missing data', async () => {
   offline = true;
   const field = { type: 'TextInput', label: 'Text', bindTo: 'text', placeholder: '{{ query.search }}' };
   const children = [
@@ -171,6 +171,7 @@ test('failed data leaves the page as written, and says why only in place of "No 
     text('No rows', { showIf: 'collection.rows.count() == 0' }),
     { type: 'Table', source: '{{ query.search.rows ?? [] }}' },
     { type: 'List', source: '{{ collection.rows }}', children: [text('{{ this.name }}')] },
+    { type: 'Stat', label: 'Found', value: '{{ query.search }}' },
   ];
   await show(children, { text: '', last: 'last' });
   const errors = stage.page.getByRole('alert');
@@ -180,7 +181,8 @@ test('failed data leaves the page as written, and says why only in place of "No 
   await stage.page.getByText('No data', { exact: true }).waitFor();
 
   await stage.page.getByRole('textbox').fill('a');
-  await expect.poll(() => errors.count()).toBe(2);
+  await expect.poll(() => errors.count()).toBe(3);
+  expect(await errors.last().innerText()).toBe("This couldn't be loaded: offline");
   expect(await stage.page.getByRole('textbox').inputValue()).toBe('a');
   offline = false;
   await errors.first().getByRole('button').click();

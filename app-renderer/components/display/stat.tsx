@@ -1,7 +1,8 @@
 import { type ReactNode, useContext } from 'react';
+import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
-import { isLoading, trackUnloaded } from '#app-renderer/values/data-source.ts';
+import { isLoading, loadErrorOf, trackUnloaded } from '#app-renderer/values/data-source.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { contextReadsOf } from '#platform/dsl/expression/references.ts';
 import { interpolate as interpolateIn } from '#platform/dsl/expression/templates.ts';
@@ -15,10 +16,12 @@ const SHRINK_TO_FIT = '[text-fit:shrink_40%] supports-[text-fit:shrink_40%]:wrap
 const MAX_SHRINKING_LENGTH = 20;
 
 export function StatComponent({ node, evalCtx, dispatch, interpolate }: ComponentRendererProps<'Stat'>): ReactNode {
+  const t = useTranslations('runtime.loadError');
   const inCard = useContext(InCardContext);
   const { label, value, hint, size, onClick } = node;
   const valueClass = size === 'lg' ? 'kivo-stat-value--lg font-bold text-4xl tracking-tight' : 'font-semibold text-2xl';
   const text = loadedText(value, evalCtx);
+  const reason = text === '' ? loadErrorOf(contextReadsOf(value), evalCtx) : undefined;
   const fitClass = text.length <= MAX_SHRINKING_LENGTH ? SHRINK_TO_FIT : '';
   const content = (
     <>
@@ -28,6 +31,11 @@ export function StatComponent({ node, evalCtx, dispatch, interpolate }: Componen
       <span className={`kivo-stat-value mt-1 block text-foreground tabular-nums ${valueClass} ${fitClass}`}>
         {text}
       </span>
+      {reason !== undefined && (
+        <span role="alert" className="mt-1 block text-destructive-text text-sm">
+          {t('message', { reason })}
+        </span>
+      )}
       {hint && <span className="kivo-stat-hint mt-1 block text-muted-foreground text-xs">{interpolate(hint)}</span>}
     </>
   );

@@ -173,6 +173,22 @@ test('a failed refresh keeps the data, sets the error and is not retried by read
   warn.mockRestore();
 });
 
+test('a total that can no longer be computed is cleared, and the page is told why once', async () => {
+  const warn = warnings();
+  const { fetches, store, qm, read, settle } = session({ total: { operation: 'sum' } });
+  read('total');
+  fetches[0]?.answer(12);
+  await settle();
+  for (const attempt of [1, 2]) {
+    qm.refreshQueries();
+    fetches[attempt]?.fail(new Error('HTTP 422', { cause: { code: 'not_a_number', message: "no number: '2 km'" } }));
+    await settle();
+    expect(read('total')).toBeUndefined();
+    expect(store.getState().toasts).toMatchObject([{ message: "no number: '2 km'", count: 1 }]);
+  }
+  warn.mockRestore();
+});
+
 test('writes during a query cause exactly one more fetch, and its result is shown meanwhile', async () => {
   const { fetches, qm, read, state, settle } = session({ found: { operation: 'search' } });
   read('found');

@@ -148,7 +148,12 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
       problem = problemOf(error, params);
-      outcome = { data: prewarm ? undefined : current()?.data, error: failureOf(error).message || 'query failed' };
+      // The previous total would be taken for that of the present rows.
+      const hasNoTotal = failureOf(causeOf(error)).code === 'not_a_number';
+      const data = prewarm || hasNoTotal ? undefined : current()?.data;
+      // A text shows only that the total is missing.
+      if (hasNoTotal && problem && problem !== query.problem) store.getState().pushToast(problem, 'error');
+      outcome = { data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
     Object.assign(query, { inflightKey: undefined, settledKey: key, problem });

@@ -171,8 +171,22 @@ test('an aggregate returns one value, or one per group', async () => {
   });
   await expect(total({ op: 'min' })).rejects.toThrow("aggregate 'min' requires a field");
   for (const groupBy of [undefined, 'done']) {
-    const refusal = { code: 'invalid_params', message: expect.stringContaining("'n' is not a number") };
+    const refusal = { code: 'not_a_number', message: expect.stringContaining("'n' is not a number") };
     await expect(total({ op: 'max', field: 'n', groupBy })).rejects.toMatchObject(refusal);
+  }
+});
+
+test('texts with digits are only added if they are numbers, and others are missing', async () => {
+  await insert([{ n: '12.50' }, { n: 7.5 }, { n: 'none' }, { n: '' }, { n: '-2' }]);
+  expect(await call('aggregate', { op: 'sum', field: 'n' })).toEqual({ value: 18 });
+  expect(await call('aggregate', { op: 'avg', field: 'n' })).toEqual({ value: 6 });
+  for (const n of ['1.200,50 €', '88,10', '2 km', '2026-12-21']) {
+    const [id] = await insert([{ n }]);
+    for (const params of [{ op: 'sum' }, { op: 'avg' }, { op: 'sum', groupBy: 'n' }]) {
+      const refusal = { code: 'not_a_number', message: expect.stringContaining(`'${n}'`) };
+      await expect(call('aggregate', { field: 'n', ...params })).rejects.toMatchObject(refusal);
+    }
+    await call('delete', { where: { _id: id } });
   }
 });
 

@@ -12,7 +12,7 @@ import { ensureCollection, findCollection } from '#modules/apps/collections/regi
 import { jsonExtractSql } from '#modules/apps/collections/store.ts';
 import { type StoredRow, toRecord } from '#modules/apps/collections/stored-row.ts';
 import { isRowAuditKey, PLATFORM_ROW_KEYS } from '#platform/dsl/document/data.ts';
-import { defineOperation, type OperationContext, OperationParamsError } from '#platform/operations/operation.ts';
+import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { AnyRecord } from '../any-record.ts';
 import { openCollection, type RowAccess } from './db-access.ts';
 import {
@@ -242,11 +242,22 @@ export const dbDelete = defineOperation({
   },
 });
 
+/**
+ * SQLite would add the digits that a text starts with, such as the 1.2 of "1.200,50 €". Returns such a text in place of the
+ * total. Texts without digits count as missing.
+ */
+function totalSql(value: SQL, add: (numbers: SQL) => SQL): SQL {
+  // When comparing a text with a number, SQLite converts it only if all of it is one.
+  const isNoNumber = sql`typeof(${value}) = 'text' AND CAST(${value} AS NUMERIC) <> ${value}`;
+  const unclear = sql`MAX(${value}) FILTER (WHERE ${isNoNumber} AND ${value} GLOB '*[0-9]*')`;
+  return sql`COALESCE(${unclear}, ${add(sql`iif(${isNoNumber}, NULL, ${value})`)})`;
+}
+
 const OPERATORS = {
   count: () => sql`COUNT(*)`,
   // Sum as REAL: an integer SUM throws on overflow.
-  sum: (value: SQL) => sql`SUM(${value} * 1.0)`,
-  avg: (value: SQL) => sql`AVG(${value})`,
+  sum: (value: SQL) => totalSql(value, numbers => sql`SUM(${numbers} * 1.0)`),
+  avg: (value: SQL) => totalSql(value, numbers => sql`AVG(${numbers})`),
   min: (value: SQL) => sql`MIN(${value})`,
   max: (value: SQL) => sql`MAX(${value})`,
 };
@@ -294,8 +305,9 @@ export const dbAggregate = defineOperation({
   },
 });
 
-/** `MIN` and `MAX` also work on text. */
+/** A text is a value that the operator can't work with. */
 function numberOf(value: unknown, field: string): number | null {
   if (value === null || typeof value === 'number') return value;
-  throw new OperationParamsError(`the field '${field}' is not a number in every row`);
+  const example = String(value).slice(0, 40).toWellFormed();
+  throw new ExpectedError(`the field '${field}' is not a number in every row: '${example}'`, 'not_a_number');
 }
