@@ -174,6 +174,29 @@ test('mount actions can read now and the time zone, and now keeps ticking', asyn
   expect(zone).toBe(await stage.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone));
 });
 
+test('an open page follows the time zone, and a date stays the same day', async () => {
+  const devtools = await stage.page.context().newCDPSession(stage.page);
+  const moveTo = (timezoneId: string) => devtools.send('Emulation.setTimezoneOverride', { timezoneId });
+  await moveTo('Europe/Vienna');
+  const initialState = { days: ['2026-12-21'] };
+  const days = {
+    type: 'List',
+    source: '{{ state.days }}',
+    children: [{ type: 'Text', content: '{{ this.value | date }}' }],
+  };
+  const zone = { type: 'Text', content: '{{ runtime.timezone }}' };
+  await stopClock(stage.page);
+  await stage.show({ pages: { home: { type: 'Page', children: [zone, days] } } }, { initialState });
+  const texts = () => stage.page.locator('.kivo-text').allTextContents();
+  await expect.poll(texts).toEqual(['Europe/Vienna', '12/21/2026']);
+  await moveTo('Asia/Tokyo');
+  await stage.page.clock.runFor(10_000);
+  await stage.setState('days', ['2026-12-21', '2026-12-22']);
+  await expect.poll(texts).toEqual(['Asia/Tokyo', '12/21/2026', '12/22/2026']);
+  await moveTo('');
+  await stage.page.clock.resume();
+});
+
 test('publishes the desktop model when it changes, and runs its commands', async () => {
   const add: ActionList = [{ type: 'state.set', target: 'n', value: '{{ state.n + 1 }}' }];
   const menu = [

@@ -140,7 +140,6 @@ const currencyFormat = once(
   () => new Intl.NumberFormat('zh-CN', { style: 'currency', currency: 'CNY', maximumFractionDigits: 0 }),
 );
 const numberFormat = once(() => new Intl.NumberFormat());
-const dateFormat = once(() => new Intl.DateTimeFormat());
 
 /** Non-numbers are returned unchanged. */
 export function formatCurrency(value: unknown): unknown {
@@ -156,10 +155,10 @@ function formatFinite(value: unknown, format: () => Intl.NumberFormat): unknown 
   return Number.isFinite(number) ? format().format(number) : value;
 }
 
-/** An invalid date is returned as a string. */
+/** An invalid date is returned as a string. An `Intl.DateTimeFormat` would keep the time zone in which it was created. */
 export function formatDate(value: unknown): string {
   const time = new Date(typeof value === 'string' || Array.isArray(value) ? dateText(value) : toNumber(value));
-  return Number.isNaN(time.getTime()) ? toText(value) : dateFormat().format(time);
+  return Number.isNaN(time.getTime()) ? toText(value) : time.toLocaleDateString();
 }
 
 /** Parse a date without a time as local, not as UTC midnight, which is the previous day west of Greenwich. */

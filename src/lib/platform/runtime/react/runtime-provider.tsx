@@ -33,6 +33,8 @@ export interface RuntimeProviderProps extends Omit<RuntimeInfo, Derived | Defaul
 }
 
 const HEARTBEAT_MS = 1000;
+/** No event tells that the system's time zone has changed. */
+const TIME_ZONE_CHECK_MS = 10_000;
 const NO_QUERIES = {};
 const NO_PAGES: readonly string[] = [];
 
@@ -62,7 +64,11 @@ export function RuntimeProvider(props: RuntimeProviderProps): ReactNode {
     return () => clearInterval(timer);
   }, [store, usesNow]);
 
-  useEffect(() => captureTimeZone(store, mode), [store, mode]);
+  useEffect(() => {
+    captureTimeZone(store, mode);
+    const timer = setInterval(captureTimeZone, TIME_ZONE_CHECK_MS, store, mode);
+    return () => clearInterval(timer);
+  }, [store, mode]);
 
   return (
     <RuntimeStoreContext value={store}>
