@@ -43,7 +43,8 @@ test('opens an app with its latest session, creating one if needed', async () =>
     app: { id: 'a' },
     spec: { meta: { id: 'a' } },
     viewer: { id: 'ada', name: null, avatar: null },
-    session: { name: 'Notes · 2026-05-03', createdAt: '2026-05-03T00:00:00.000Z' },
+    // The tests run west of Greenwich.
+    session: { name: 'Notes · 2026-05-02', createdAt: '2026-05-03T00:00:00.000Z' },
     initialState: { tab: 1, filter: {} },
     initialMessages: [],
     initialActivities: [],

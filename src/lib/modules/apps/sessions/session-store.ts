@@ -179,7 +179,15 @@ export const getOrCreatePreviewSession = (
 
 /** A session's placeholder name, until the user or automatic naming replaces it. */
 export const runtimeTemplateName = (appName: string, when: Date): string =>
-  `${appName.trim() || 'Session'} · ${when.toISOString().slice(0, 10)}`;
+  `${appName.trim() || 'Session'} · ${localDay(when)}`;
+
+/** Such as "2025-03-07". */
+function localDay(when: Date): string {
+  // Node keeps the time zone of its start. This makes it ask the system again.
+  if (process.env.TZ === undefined) delete process.env.TZ;
+  const numbers = [when.getFullYear(), when.getMonth() + 1, when.getDate()];
+  return numbers.map(number => `${number}`.padStart(2, '0')).join('-');
+}
 
 const DEVICE_SESSION_ID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
