@@ -60,6 +60,7 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'DatePicker' }, act: fill(''), from: '2026-03-05', to: undefined },
   { node: { type: 'TimePicker' }, act: fill('09:30'), to: '09:30' },
   { node: { type: 'DateTimePicker' }, act: fill('2026-03-05T09:30'), to: '2026-03-05T09:30' },
+  { node: { type: 'DateTimePicker' }, act: type('122120260930AM'), to: '2026-12-21T09:30' },
   { node: { type: 'Checkbox' }, act: press('X'), to: true },
   { node: { type: 'Switch' }, act: press('X'), from: 'yes', to: false },
   { node: { type: 'Slider', min: 5 }, act: page => page.getByLabel('X').press('ArrowRight'), from: 'none', to: 6 },

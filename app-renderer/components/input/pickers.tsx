@@ -7,6 +7,9 @@ type PickerProps = ComponentRendererProps<'DatePicker' | 'TimePicker' | 'DateTim
 
 const CONTROLS = { DatePicker: 'date', TimePicker: 'time', DateTimePicker: 'datetime-local' } as const;
 
+/** Without a `max`, Chromium's field for the year takes six digits, and with them the month that is typed after it. */
+const LAST = { DatePicker: '9999-12-31', TimePicker: undefined, DateTimePicker: '9999-12-31T23:59' };
+
 function Picker(props: PickerProps): ReactNode {
   const { node } = props;
   const [value, change] = useInput(props, INPUT_VALUES[node.type]);
@@ -18,7 +21,7 @@ function Picker(props: PickerProps): ReactNode {
           type={CONTROLS[node.type]}
           value={value}
           min={node.min}
-          max={node.max}
+          max={node.max ?? LAST[node.type]}
           step={node.type === 'TimePicker' ? node.step : undefined}
           onChange={event => change(event.target.value)}
           className={INPUT_CLASS}
