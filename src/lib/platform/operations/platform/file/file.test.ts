@@ -119,6 +119,27 @@ test('dates are the same in every time zone', async () => {
   });
 });
 
+test.each([false, true])('times of day and durations are read as shown (1904 calendar: %s)', async date1904 => {
+  const cells = [
+    [0.3958333333, 'h:mm', '09:30'],
+    [0.3959490741, '[$-409]h:mm:ss\\ AM/PM', '09:30:10'],
+    [0, 'h" Uhr"', '00:00'],
+    [1.0625, '[h]:mm', '25:30'],
+    [75, '[hh]:mm:ss', '1800:00'],
+    [45352.5, 'h:mm', `20${date1904 ? '28-03-02' : '24-03-01'}T12:00:00.000Z`],
+    ['closed', 'h:mm', 'closed'],
+    [4901234567894, 'h:mm', null],
+    [2, 'd/m/yy', date1904 ? '1904-01-03' : '1900-01-02'],
+  ];
+  const sheet = utils.aoa_to_sheet([
+    ['time'],
+    ...cells.map(([v, z]) => [{ t: typeof v === 'string' ? 's' : 'n', v, z }]),
+  ]);
+  const book = { ...utils.book_new(sheet), Workbook: { WBProps: { date1904 } } };
+  const { rows } = (await call('parseExcel', ['x.xlsx', null, write(book, { type: 'buffer' })])) as { rows: object[] };
+  expect(rows).toEqual(cells.map(([, , time]) => ({ time })));
+});
+
 test('a chart sheet is empty', async () => {
   const entries = unzipSync(workbook({ Diagram: [['a']], S: [['a'], [1]] }));
   const parts = 'xl/_rels/workbook.xml.rels';

@@ -23,7 +23,12 @@ export const fileParseExcel = defineOperation({
       '0-based index of the header row (default 0). 1 or more skips title rows above the header.',
     ),
     trimHeaders: z.boolean().default(true).describe('Trim white space around header names (default true).'),
-    coerceDates: z.boolean().default(true).describe('Give date cells as ISO 8601 text (default true).'),
+    coerceDates: z
+      .boolean()
+      .default(true)
+      .describe(
+        'Give date cells as ISO 8601 text, times as "09:30" and durations as "25:30" (default true). A date with a time ends in Z, but its digits are those of the cell, not UTC.',
+      ),
   }),
   outputSchema: z.object({
     headers: z.array(z.string()),

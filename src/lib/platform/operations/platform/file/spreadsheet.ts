@@ -144,12 +144,13 @@ async function readWorkbook(
   // Without UTC the dates would shift with the machine's time zone.
   const options = {
     cellDates: coerceDates,
+    cellNF: coerceDates,
     UTC: true,
     dense: true,
     raw: isText,
     type: isText ? 'string' : 'array',
   } as const;
-  const { SheetNames: names, Sheets: sheets, bookType } = read(content, options);
+  const { SheetNames: names, Sheets: sheets, Workbook: workbook, bookType } = read(content, options);
   const [first] = names;
   if (first === undefined) {
     warnings.push('workbook has no sheets');
@@ -167,9 +168,42 @@ async function readWorkbook(
     warnings.push(`sheet '${sheetName}' is empty`);
     return { sheetName };
   }
+  if (coerceDates) writeTimes(found['!data'], workbook?.WBProps?.date1904);
   const range = filledRange(found['!data']);
   const cells = utils.sheet_to_json<Cells>(found, { header: 1, blankrows: false, UTC: true, range });
   return { sheetName, cells, isUntyped: bookType === 'html' };
+}
+
+/** Cells that show only hours hold a date in the first days of the workbook's calendar. Replaces these with text. */
+function writeTimes(rows: readonly (readonly CellObject[])[], startsIn1904 = false): void {
+  for (const row of rows) {
+    // The arrays are sparse, and `forEach` skips holes.
+    row?.forEach(cell => {
+      const { v: value, z: format = '' } = cell;
+      // With it, `sheet_to_json` would take texts in a date column for dates.
+      cell.z = '';
+      const time = value instanceof Date && showsOnlyTime(`${format}`) && timeText(value, startsIn1904);
+      if (time) Object.assign(cell, { t: 's', v: time });
+    });
+  }
+}
+
+/** Such as "09:30", or "25:30" for a duration. */
+function timeText(date: Date, startsIn1904: boolean): string | undefined {
+  // Other workbooks count a 29 February 1900.
+  const start = startsIn1904 ? Date.UTC(1904, 0) : Date.UTC(1899, 11, date.getTime() < Date.UTC(1900, 2) ? 31 : 30);
+  const seconds = Math.round((date.getTime() - start) / 1000);
+  // A recent date has a meaning of its own, and a number can be out of range.
+  const isTime = seconds >= 0 && date.getUTCFullYear() < 1950;
+  if (!isTime) return undefined;
+  const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(part => `${Math.floor(part)}`.padStart(2, '0'));
+  return parts.join(':').replace(/(?<=:\d\d):00$/, '');
+}
+
+/** Such as "hh:mm AM/PM" or "[h]:mm", apart from its literals, colours and language. */
+function showsOnlyTime(format: string): boolean {
+  const codes = format.replace(/"[^"]*"|\\.|\[(?!h+\]|m+\]|s+\])[^\]]*\]/gi, '');
+  return /[hs]/i.test(codes) && !/[yd]/i.test(codes);
 }
 
 /** Computed from the cells: many programs write a dimension that cuts off rows or spans a million empty ones. */
