@@ -174,6 +174,18 @@ test('mount actions can read now and the time zone, and now keeps ticking', asyn
   expect(zone).toBe(await stage.page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone));
 });
 
+test('a query with the day among its parameters runs again at midnight', async () => {
+  await stopClock(stage.page, new Date('2026-12-21T23:58:50').getTime());
+  const queries = { due: { operation: 'due', params: { day: '{{ now | date }}' } } };
+  await stage.show({ data: { queries }, pages: { home: page('{{ query.due }}') } });
+  await expect.poll(shown).toBe('1');
+  await stage.page.clock.runFor(9000);
+  expect(calls).toHaveLength(1);
+  await stage.page.clock.runFor(2000);
+  await expect.poll(shown).toBe('2');
+  await stage.page.clock.resume();
+});
+
 test('an open page follows the time zone, and a date stays the same day', async () => {
   const devtools = await stage.page.context().newCDPSession(stage.page);
   const moveTo = (timezoneId: string) => devtools.send('Emulation.setTimezoneOverride', { timezoneId });

@@ -39,7 +39,9 @@ export const EXAMPLE_DOCUMENT = {
         ],
       },
     },
-    queries: { thirsty: { operation: 'thirsty', params: { timezone: '{{ runtime.timezone }}' } } },
+    queries: {
+      thirsty: { operation: 'thirsty', params: { timezone: '{{ runtime.timezone }}', day: '{{ now | date }}' } },
+    },
   },
   session: { mode: 'single', initialState: { search: '', form: { days: 7 } } },
   pages: {

@@ -96,7 +96,8 @@ nothing, and so do its fields. Test for it with \`!state.note\`, because it isn'
 - \`$.<name>\`: what an earlier action of the same list has put there
 - \`now\`: the time in milliseconds
 - \`runtime.timezone\`, \`runtime.locale\` and \`runtime.viewer\`: the person's time zone, such as "Europe/Vienna", language, and
-  \`id\` and \`roles\`. Pass the time zone to operations that need the current date: they don't know it
+  \`id\` and \`roles\`. Pass the time zone to operations that need the current date: they don't know it. A query with
+  \`{{ now | date }}\` among its parameters runs again at midnight
 
 ${codeBlock(expressionExamples())}
 
