@@ -54,7 +54,7 @@ export interface AppRunnerProps {
   readonly initialState?: SessionState | undefined;
   /** Chats that arrive later are shown if the session has none by then. */
   readonly initialMessages?: readonly AgentMessage[] | undefined;
-  /** Agent turns that were still running when the session was saved. */
+  /** Agent turns that may still be running. */
   readonly initialActivities?: readonly Activity[] | undefined;
   /** The published version being viewed. Assets are loaded from it. */
   readonly viewingVersion?: { readonly id: string } | null | undefined;
@@ -148,8 +148,9 @@ function RunningApp(props: AppRunnerProps): ReactNode {
           <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
             <DialogHost>
               {props.versionBanner}
-              <PageRouter pages={spec.pages} hostChrome={hostChrome} onWindowShellChange={props.onWindowShellChange} />
+              {/* Before the page, whose mount actions may start new turns of the same agents. */}
               <PendingInvokeResumer activities={props.initialActivities} />
+              <PageRouter pages={spec.pages} hostChrome={hostChrome} onWindowShellChange={props.onWindowShellChange} />
               <SessionToasts saveProblem={saveProblem} />
               {mode === 'app' && <SandboxBootingIndicator />}
               {props.showAgentRail && <AgentRail agents={spec.agents} />}

@@ -117,6 +117,6 @@ export interface OpenedApp {
   readonly initialState: SessionState;
   /** The chat histories of the main agents, concatenated. */
   readonly initialMessages: readonly AgentMessage[];
-  /** Always empty: a page resumes pending agent work from the invoke outcomes instead. */
+  /** Always empty: the host doesn't know them. The page follows the turns that may be running. */
   readonly initialActivities: readonly Activity[];
 }

@@ -8,6 +8,7 @@ import { inBackground } from '../background.ts';
 import type { CloudStreams } from '../cloud/stream-endpoints.ts';
 import { failure } from '../errors.ts';
 import type { AgentBridge } from './agent-bridge.ts';
+import { ReplayedCalls } from './replayed-calls.ts';
 
 type WithoutId<Frame> = Frame extends unknown ? Omit<Frame, 'id'> : never;
 type Frame = WithoutId<StreamFrame>;
@@ -90,10 +91,12 @@ export class StreamHub {
 
   /** Filters out the agent events that the host handles itself. */
   async *#forPage(request: AgentReattachRequest, items: AsyncIterable<AgentStreamItem>): AsyncGenerator<Frame> {
-    const { appId, sessionId, agentName, allowedOperations: allowed } = request;
+    const { appId, sessionId, agentName, allowedOperations: allowed, fromSeq = 0 } = request;
     const scope = { appId, sessionId, agentName, allowed };
+    const intercept = (item: AgentStreamItem) => this.#bridge.intercept(scope, item);
+    const replayed = fromSeq < 0 ? new ReplayedCalls(call => inBackground('streams', intercept(call))) : undefined;
     for await (const item of items) {
-      if (!(await this.#bridge.intercept(scope, item))) yield { kind: 'agent', item };
+      if (!replayed?.hold(item) && !(await intercept(item))) yield { kind: 'agent', item };
     }
   }
 }

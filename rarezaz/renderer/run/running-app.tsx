@@ -17,6 +17,7 @@ import type { ReadyApp } from './loaded-app.ts';
 import { sessionPickerPlace } from './session-picker-place.ts';
 import { SessionSidebarList } from './session-sidebar-list.tsx';
 import { SessionSwitcher } from './session-switcher.tsx';
+import { turnsToFollow } from './turns-to-follow.ts';
 
 export interface RunningAppProps {
   readonly app: ReadyApp;
@@ -32,6 +33,7 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
   const { session, sessions } = opened;
   const { id: appId, name, minHostVersion, provenance } = opened.app;
   const viewer = useMemo(() => pageViewer(spec, provenance, opened.viewer), [spec, provenance, opened.viewer]);
+  const activities = useMemo(() => turnsToFollow(spec, opened), [spec, opened]);
   const bridge = useMemo(() => (isStandalone ? createRarezazBridge(appId) : undefined), [isStandalone, appId]);
 
   const mode = resolveSessionsMode(spec.meta.rarezaz, spec.session?.mode);
@@ -65,7 +67,7 @@ export function RunningApp({ app, isStandalone, onBack, reload, openSession }: R
           sessionId={session.id}
           initialState={opened.initialState}
           initialMessages={opened.initialMessages}
-          initialActivities={opened.initialActivities}
+          initialActivities={activities}
           transport={rarezazRuntimeTransport}
           navigate={openOutside}
           viewerKind="creator"

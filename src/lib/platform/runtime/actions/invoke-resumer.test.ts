@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ActionList, AgentInvoke } from '#platform/dsl/primitives/actions.ts';
-import { FedStream, numbered, scriptedTransport } from '#test/fakes/scripted-transport.ts';
+import { FedStream, numbered, scriptedTransport, streamOf } from '#test/fakes/scripted-transport.ts';
 import { createQueryManager } from '../queries/query-manager.ts';
-import { createRuntimeStore } from '../state/store.ts';
+import { type AgentActivity, createRuntimeStore } from '../state/store.ts';
 import type {
   AgentInvokeRequest,
   AgentStreamEvent,
@@ -71,7 +71,11 @@ function service() {
 }
 
 /** Opens a page on the state that the previous one saved. */
-function openPage(transport: PageActionDeps['transport'], saved: SessionState = {}, onMount: ActionList = []) {
+function openPage(
+  transport: PageActionDeps['transport'],
+  saved: SessionState = {},
+  { onMount = [], activities = [] }: { onMount?: ActionList; activities?: AgentActivity[] } = {},
+) {
   const store = createRuntimeStore({ state: saved });
   const life = new AbortController();
   const deps: PageActionDeps & { sessionId: string } = {
@@ -87,7 +91,7 @@ function openPage(transport: PageActionDeps['transport'], saved: SessionState = 
   const run = (actions: ActionList, self?: object) =>
     dispatch(actions, { ...deps, evalCtx: { ...currentContext(), this: self } });
   void run(onMount);
-  void resumePendingInvokes({ ...deps, currentContext, activities: [] });
+  void resumePendingInvokes({ ...deps, currentContext, activities });
   return {
     store,
     run,
@@ -177,7 +181,7 @@ test('reopened on a state saved before the chain continued: nothing runs twice',
 
 test('a chain started on mount is not resumed by the same page', async () => {
   const { transport, calls, polls, finish } = service();
-  openPage(transport, {}, [ask(), ...tell]);
+  openPage(transport, {}, { onMount: [ask(), ...tell] });
   await pass(minutes);
   await finish('Short');
   await pass(minutes);
@@ -271,6 +275,31 @@ test.each([
   await pass(minutes);
   expect([polls.length, page.toasts()]).toEqual([polled, toasts]);
   expect(readPendingInvokes(page.state()).length === 1).toBe(kept);
+});
+
+test.each([
+  ['ends', ['Short'], []],
+  ['is lost', undefined, [{ agentName: 'main' }]],
+])('a turn in its seventh minute is awaited. Its stream %s', async (end, summary, kept) => {
+  const { transport, outcomes, polls } = service();
+  const stream = new FedStream<AgentStreamItem>();
+  const activities: AgentActivity[] = [{ id: 'a', kind: 'agent', agentName: 'main', startedAt: START }];
+  const id = `long turn that ${end}`;
+  const saved = waiting({ id, binding: { summary: 'state.summary' }, tail: [], startedAt: START - 7 * minutes });
+  const reattachAgent: PageActionDeps['transport']['reattachAgent'] = ({ fromSeq }) =>
+    fromSeq === -1 ? stream : streamOf();
+  const page = openPage({ ...transport, reattachAgent }, saved, { activities });
+  stream.push(...numbered([{ type: 'progress', status: 'Reading' }]));
+  await pass(10 * minutes);
+  if (end === 'ends') stream.push(...numbered([{ type: 'done' }], 2));
+  stream.end();
+  await pass(1000);
+  // The service stores the outcome a little later.
+  if (end === 'ends') outcomes.push({ invokeId: id, status: 'ok', output: { summary: 'Short' }, at: Date.now() });
+  await pass(10 * minutes);
+  expect(polls.length).toBeGreaterThan(0);
+  expect([page.state().summary, page.toasts()]).toEqual([summary?.[0], []]);
+  expect(readPendingInvokes(page.state())).toMatchObject(kept);
 });
 
 test.each([

@@ -30,13 +30,15 @@ export interface ResumerOptions extends PageActionDeps {
   activities: readonly Activity[];
 }
 
+type FollowedTurn = ReturnType<typeof reattachAgentTurn>;
+
 /** Resumes the action chains that were awaiting an agent when the session was last closed. */
 export async function resumePendingInvokes(options: ResumerOptions): Promise<void> {
   const { store, transport, appId, sessionId, signal, activities } = options;
-  const turns = new Map<string, Promise<unknown>>();
+  const turns = new Map<string, FollowedTurn>();
   for (const activity of activities) {
     if (activity.kind !== 'agent') continue;
-    const turn = reattachAgentTurn({ ...activity, appId, sessionId, store, transport, signal });
+    const turn = reattachAgentTurn({ ...activity, appId, sessionId, store, transport });
     turns.set(activity.agentName, turn);
   }
   const records = readPendingInvokes(store.getState().state);
@@ -46,18 +48,26 @@ export async function resumePendingInvokes(options: ResumerOptions): Promise<voi
         await clearPendingInvoke(options, record.id);
         return;
       }
-      await turns.get(record.agentName);
+      const turn = await turns.get(record.agentName);
       const settled = await continuationSettled(record.id);
       if (signal.aborted) return;
       if (settled) await clearPendingInvoke(options, record.id);
-      else await awaitOutcome(record, records.length, options);
+      else await awaitOutcome(record, records.length, options, turn);
     }),
   );
 }
 
 /** Polls for the turn's outcome until it arrives or the deadline passes. */
-async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, options: ResumerOptions): Promise<void> {
+async function awaitOutcome(
+  record: PendingInvokeRecord,
+  pendingCount: number,
+  options: ResumerOptions,
+  followed: Awaited<FollowedTurn> | undefined,
+): Promise<void> {
   const { store, transport, sessionId, signal, t } = options;
+  const isLost = followed?.errorCode === 'agent_stream_lost';
+  // A turn may take longer than the deadline, but one that was followed has worked until now.
+  const waitingSince = followed?.sawTerminal || isLost ? Date.now() : record.startedAt;
   for (let attempt = 0; !signal.aborted; attempt++) {
     // A failed poll is retried.
     const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
@@ -68,9 +78,9 @@ async function awaitOutcome(record: PendingInvokeRecord, pendingCount: number, o
       await resumeChain(record, outcome, options);
       return;
     }
-    if (Date.now() - record.startedAt > OUTCOME_WAIT_DEADLINE_MS) {
-      // The request failed, so the turn's outcome is unknown. Keep the record for the next page load.
-      if (!outcomes) return;
+    if (Date.now() - waitingSince > OUTCOME_WAIT_DEADLINE_MS) {
+      // The connection failed, so the turn's outcome is unknown. Keep the record for the next page load.
+      if (!outcomes || isLost) return;
       store.getState().pushToast(t('agentError'), 'error');
       await clearPendingInvoke(options, record.id);
       return;

@@ -126,6 +126,8 @@ export interface AgentActivity {
   readonly kind: 'agent';
   readonly agentName: string;
   readonly startedAt: number;
+  /** Whatever the turn may call on this device. Without it, what its agent may call. */
+  readonly allowedOperations?: string[] | undefined;
   /** The latest tool call. */
   readonly currentTool?: { readonly name: string; readonly input?: unknown } | undefined;
 }

@@ -48,6 +48,12 @@ export function foldAgentEvent(reply: AgentReply, event: AgentStreamEvent): Agen
   }
 }
 
+/** Whether the reply has more than the text with which it was stored. */
+export function continuesAfter({ blocks }: AgentReply, stored: string): boolean {
+  const text = blocks.map(block => (block.kind === 'text' ? block.text : '…')).join('\n');
+  return stored === '' || (text.includes(stored) && !text.endsWith(stored));
+}
+
 /** The final fields of a finished turn's assistant message. Its blocks end with the final text and the error. */
 export function finishedMessage({ finalText, blocks: streamed, tools, error }: AgentReply): Partial<AgentMessage> {
   const errorText = error === undefined ? '' : `Error: ${error}`;

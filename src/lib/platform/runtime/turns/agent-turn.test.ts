@@ -147,15 +147,18 @@ test('an aborted turn ends without an error, even while waiting to reconnect', a
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a reattached turn is replayed from its start and replaces its partial reply', async () => {
-  const message = (agentName: string, role: AgentMessage['role'], text: string): AgentMessage => ({
-    id: text,
-    agentName,
-    role,
-    kind: `${role}-text`,
-    text,
-    status: 'done',
-  });
+const message = (agentName: string, role: AgentMessage['role'], text: string): AgentMessage => ({
+  id: text,
+  agentName,
+  role,
+  kind: `${role}-text`,
+  text,
+  status: 'done',
+});
+const reattach = (store: RuntimeStore, reattachAgent: RuntimeTransport['reattachAgent']) =>
+  reattachAgentTurn({ ...place, startedAt: 1, store, transport: scriptedTransport({ reattachAgent }) });
+
+test('a reattached turn is replayed from its start and replaces its partial reply, but binds nothing', async () => {
   const store = createRuntimeStore({
     messages: [
       message('main', 'assistant', 'old answer'),
@@ -174,14 +177,36 @@ test('a reattached turn is replayed from its start and replaces its partial repl
       ]),
     ),
   );
-  const result = await reattachAgentTurn({
-    ...place,
-    startedAt: 1,
-    store,
-    transport: scriptedTransport({ reattachAgent }),
-  });
+  const result = await reattach(store, reattachAgent);
   expect(result).toEqual({ sawTerminal: true, error: 'broke', errorCode: 'agent_error' });
-  expect(reattachAgent.mock.calls[0]).toMatchObject([{ fromSeq: -1 }, {}]);
+  expect(reattachAgent.mock.calls[0]).toMatchObject([{ fromSeq: -1 }]);
   expect(store.getState().messages.map(({ text }) => text)).toEqual(['old answer', 'question', 'its own', 'Hi']);
-  expect(store.getState().state).toEqual({ x: 1 });
+  expect(store.getState().state).toEqual({});
+});
+
+test('a replay is shown once it has more than the stored reply, in its place', async () => {
+  const store = createRuntimeStore({ messages: [message('main', 'user', 'A?'), message('main', 'assistant', 'So')] });
+  const { messages: stored, appendMessage } = store.getState();
+  const stream = new FedStream<AgentStreamItem>();
+  const turn = reattach(store, ({ fromSeq }) => (fromSeq === -1 ? stream : streamOf()));
+  const feed = async (...events: AgentStreamEvent[]) => {
+    stream.push(...numbered(events));
+    await vi.advanceTimersByTimeAsync(0);
+    return store.getState();
+  };
+  const repeated: AgentStreamEvent[] = [
+    { type: 'thinking', text: 'Hm' },
+    { type: 'assistant-text', text: 'So' },
+  ];
+  expect(await feed(...repeated)).toMatchObject({ messages: stored, activities: [] });
+  appendMessage(message('main', 'user', 'B?'));
+  const { messages, activities } = await feed({ type: 'assistant-text', text: 'So it is' });
+  expect([messages.map(({ text }) => text), activities.length]).toEqual([['A?', 'So it is', 'B?'], 1]);
+  stream.end();
+  await vi.runAllTimersAsync();
+  expect(await turn).toEqual({ sawTerminal: false, error: LOST.error, errorCode: LOST.errorCode });
+
+  const whole = createRuntimeStore({ messages: stored });
+  await reattach(whole, () => streamOf(...numbered([...repeated, { type: 'done' }])));
+  expect(whole.getState().messages).toBe(stored);
 });

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
+import { REPLAY_MS, ReplayedCalls } from './replayed-calls.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const item = (type: string, callId = '') => ({ ev: { type, callId }, seq: 0 }) as unknown as AgentStreamItem;
+const call = (id: string) => item('device-tool-call', id);
+
+test.each([
+  { name: 'the only call', events: [item('tool-use'), call('a')], runs: ['a'] },
+  { name: 'a call that was answered', events: [item('tool-use'), call('a'), item('tool-result')], runs: [] },
+  {
+    name: 'the latest call, after some progress',
+    events: [item('tool-use'), call('a'), item('tool-result'), item('tool-use'), call('b'), item('progress')],
+    runs: ['b'],
+  },
+  {
+    name: 'two calls at once, of which one was answered',
+    events: [item('tool-use'), item('tool-use'), call('a'), call('b'), item('tool-result')],
+    runs: ['a', 'b'],
+  },
+  { name: 'a call of a turn that was stopped', events: [item('tool-use'), call('a'), item('error')], runs: [] },
+])('$name: runs $runs after the replay', ({ events, runs }) => {
+  const run: string[] = [];
+  const calls = new ReplayedCalls(({ ev }) => run.push((ev as unknown as { callId: string }).callId));
+  const passed = events.filter(event => !calls.hold(event));
+  expect(passed).toEqual(events.filter(({ ev }) => (ev.type as string) !== 'device-tool-call'));
+  expect([run, calls.hold(item('session-renamed'))]).toEqual([[], true]);
+  vi.advanceTimersByTime(REPLAY_MS);
+  expect(run).toEqual(runs);
+  // The turn is live from now on.
+  expect([call('c'), item('session-renamed')].map(event => calls.hold(event))).toEqual([false, false]);
+});

@@ -1,0 +1,44 @@
+import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
+
+/** Long enough for the service to send what has happened so far. */
+export const REPLAY_MS = 1000;
+
+const ENDS = ['done', 'error'];
+const GOES_ON = ['assistant-text', 'thinking', 'tool-result', 'result'];
+
+/**
+ * A turn that is followed from its start brings up all calls that its agent has made to this device. Holds them until
+ * the replay is over, and then runs those whose results the agent still waits for. Others may be slow or cost credits.
+ */
+export class ReplayedCalls {
+  readonly #run: (call: AgentStreamItem) => void;
+  #timer: NodeJS.Timeout | undefined;
+  /** Undefined once the replay is over. */
+  #held: AgentStreamItem[] | undefined = [];
+  #openTools = 0;
+
+  constructor(run: (call: AgentStreamItem) => void) {
+    this.#run = run;
+  }
+
+  /** Takes the turn's next item. Returns true if nobody else may handle it now. */
+  hold(item: AgentStreamItem): boolean {
+    if (!this.#held) return false;
+    this.#timer ??= setTimeout(() => this.#finish(), REPLAY_MS);
+    const type: string = item.ev.type;
+    if (type === 'device-tool-call') return this.#held.push(item) > 0;
+    // The session may have got another name since.
+    if (type === 'session-renamed') return true;
+    if (type === 'tool-use') this.#openTools++;
+    if (type === 'tool-result') this.#openTools--;
+    // An agent may call several tools at once, and goes on when it has all of their results.
+    if (ENDS.includes(type) || (GOES_ON.includes(type) && this.#openTools <= 0)) this.#held = [];
+    return false;
+  }
+
+  #finish(): void {
+    const calls = this.#held ?? [];
+    this.#held = undefined;
+    for (const call of calls) this.#run(call);
+  }
+}
