@@ -105,6 +105,19 @@ test('blank text, Shift+Enter and the Enter of an IME send nothing; a suggestion
   expect(await composer().inputValue()).toBe('');
 });
 
+test('a half-typed question is there again after a look at another page', async () => {
+  const pages = {
+    home: { type: 'Page' as const, children: [{ type: 'ChatPanel', agent: 'helper' }] },
+    other: { type: 'Page' as const, children: [] },
+  };
+  await stage.show({ agents: { helper: { mode: 'main' } }, pages });
+  await composer().fill('How ma');
+  await stage.setState('__page', 'other');
+  await composer().waitFor({ state: 'detached' });
+  await stage.setState('__page', 'home');
+  expect(await composer().inputValue()).toBe('How ma');
+});
+
 test('a read-only page, or one without a session, sends nothing and keeps the text', async () => {
   const before = (await turns.requests()).length;
   const sendIn = async (runtime: { readOnly: true } | { sessionId: undefined }) => {

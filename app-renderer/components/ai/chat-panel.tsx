@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslations } from 'use-intl';
 import { ChatMessage } from '#app-renderer/chat/chat-message.tsx';
 import { useMessages } from '#app-renderer/chat/use-messages.ts';
@@ -9,6 +9,7 @@ import { notifyTurnResult, primeTurnNotification } from '#platform/runtime/turns
 import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
+import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { FIELD_CLASS } from '../input/field.tsx';
 
 type ChatPanelProps = ComponentRendererProps<'ChatPanel'>;
@@ -23,7 +24,8 @@ export function ChatPanelComponent({ node, interpolate }: ChatPanelProps): React
     () => allMessages.filter(({ agentName = agent }) => agentName === agent),
     [allMessages, agent],
   );
-  const [draft, setDraft] = useState('');
+  const { sessionId } = useRuntime();
+  const [draft, setDraft] = useKeptState(`chat ${sessionId} ${agent}`, '');
   const { running, send } = useTurn(node, { onStart: () => setDraft(''), onRefused: () => setDraft(draft) });
 
   const log = useRef<HTMLDivElement>(null);
