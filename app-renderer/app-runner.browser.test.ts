@@ -97,6 +97,25 @@ test('a session that is left is saved at once, and loads its data again when it 
   await expect.poll(shown).toBe('2');
 });
 
+test("a session shows what an earlier one's action writes after the switch", async () => {
+  slow = Promise.withResolvers();
+  const children = [
+    { type: 'Text', content: '{{ query.count }}' },
+    { type: 'Button', label: 'Add', onClick: call('slow') },
+  ];
+  const spec = {
+    data: { queries: { count: { operation: 'count' } } },
+    pages: { home: { type: 'Page' as const, children } },
+  };
+  await stage.show(spec);
+  await press('Add');
+  await expect.poll(() => calls).toContain('slow (user)');
+  await stage.show(spec);
+  await expect.poll(shown).toBe('3');
+  slow.resolve();
+  await expect.poll(shown).toBe('4');
+});
+
 test('an operation that may name the session finds the newest state saved', async () => {
   const input = { type: 'TextInput', label: 'Title', bindTo: 'title' };
   const pages = {

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentMessage, RuntimeStore } from '#platform/runtime/state/store.ts';
 import { failureOf } from '#platform/runtime/transport/failure.ts';
+import { onLateWrite } from '#platform/runtime/transport/late-write.ts';
 import type { RuntimeTransport } from '#platform/runtime/transport/transport.ts';
 import type { SessionRuntime } from './session-runtime.ts';
 import { isSessionGone, type SaveState, type StateSaver, startStateSaver } from './state-saver.ts';
@@ -14,7 +15,7 @@ export function useFreshData({ store, qm }: SessionRuntime): void {
   }, [store, qm]);
 }
 
-/** Shows what another window has written, once the user looks at this one. */
+/** Shows what an earlier session of this window has written, and once the user looks here, also what other windows have. */
 export function useForeignWrites({ qm }: SessionRuntime, appId: string, transport: RuntimeTransport): void {
   useEffect(() => {
     let isOutdated = false;
@@ -28,8 +29,10 @@ export function useForeignWrites({ qm }: SessionRuntime, appId: string, transpor
       refresh();
     });
     window.addEventListener('focus', refresh);
+    const stopLateWrites = onLateWrite(appId, qm.invalidateAll);
     return () => {
       unsubscribe?.();
+      stopLateWrites();
       window.removeEventListener('focus', refresh);
     };
   }, [qm, appId, transport]);

@@ -6,6 +6,7 @@ import type { OperationCall } from '#platform/dsl/primitives/actions.ts';
 import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { type Failure, failureOf } from '../transport/failure.ts';
+import { notifyLateWrite } from '../transport/late-write.ts';
 import { notifySessionRenamed } from '../transport/session-renamed.ts';
 import { type RunOperationReply, TransportError } from '../transport/transport.ts';
 import { streamAiGenerate } from '../turns/ai-text.ts';
@@ -32,7 +33,9 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     }
     const text = fieldAt(result, 'text');
     if (streamTo && typeof text === 'string') applyWriteTarget(store, local, streamTo, text);
-    deps.qm.invalidateAll();
+    // After a switch, the window shows another session.
+    if (deps.signal?.aborted) notifyLateWrite(appId);
+    else deps.qm.invalidateAll();
     transport?.announceWrite?.(appId);
     return true;
   } finally {
