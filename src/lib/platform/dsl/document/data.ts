@@ -24,7 +24,8 @@ export type Collection = z.infer<typeof CollectionSchema>;
 export const QuerySpecSchema = z.object({
   operation: OperationName,
   params: FreeMap.optional().describe(
-    'May read `state`, `now` and `runtime`. A missing value in `where` lets all rows pass.',
+    'May read `state`, `now` and `runtime`. A missing value in `where` lets all rows pass. For a Select, whose placeholder ' +
+      'stores "", write `"status": "{{ state.status || undefined }}"`.',
   ),
   refresh: z
     .enum(['auto', 'manual'])
