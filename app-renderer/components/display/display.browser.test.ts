@@ -145,6 +145,16 @@ test.each([
   expect(new Set(lefts).size).toBe(expected);
 });
 
+test('a Stat leaves out the error of computed fractions', async () => {
+  const sum = '{{ state.items.sum("price") }}';
+  const values = [sum, `${sum} € for {{ state.items.count }}`];
+  await stage.showNodes(
+    values.map(value => ({ type: 'Stat', label: 'Total', value })),
+    { items: [{ price: 0.1 }, { price: 0.2 }] },
+  );
+  expect(await root().locator('.kivo-stat-value').allTextContents()).toEqual(['0.3', '0.3 € for 2']);
+});
+
 test('KeyValue shows the fields of a record, without audit fields', async () => {
   const record = { firstName: 'Ann', sum: 3, _createdBy: 'u' };
   const fields = [{ field: 'sum', label: 'Total', format: 'currency' }, { field: 'none' }];

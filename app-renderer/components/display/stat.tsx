@@ -3,10 +3,10 @@ import { useTranslations } from 'use-intl';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { InCardContext } from '#app-renderer/context/in-card.ts';
 import { isLoading, loadErrorOf, trackUnloaded } from '#app-renderer/values/data-source.ts';
+import { fieldText } from '#app-renderer/values/format-field-value.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import { contextReadsOf } from '#platform/dsl/expression/references.ts';
 import { interpolate as interpolateIn } from '#platform/dsl/expression/templates.ts';
-import { toDisplayText } from '#platform/dsl/expression/values.ts';
 
 /** `h-full` matches the height of its neighbours. */
 const BOX = 'h-full rounded-lg border border-border bg-background p-4';
@@ -58,6 +58,6 @@ export function StatComponent({ node, evalCtx, dispatch, interpolate }: Componen
 /** An ellipsis stands for a text that needs data which isn't loaded yet. */
 function loadedText(template: string, evalCtx: EvalContext): string {
   const { tracked, isCertain } = trackUnloaded(evalCtx);
-  const text = toDisplayText(interpolateIn(template, tracked));
+  const text = fieldText(interpolateIn(template, tracked, fieldText));
   return isCertain() && (text || !isLoading(contextReadsOf(template), evalCtx)) ? text : '…';
 }

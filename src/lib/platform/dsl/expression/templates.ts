@@ -24,13 +24,13 @@ function templateOf(text: string): Template {
  * Resolves a string with `{{ }}` segments. One whole segment gives its value of any kind; otherwise each segment is
  * replaced by its value's text, empty for absent and null. Anything but a string is returned unchanged.
  */
-export function interpolate(value: unknown, context: EvalContext): unknown {
+export function interpolate(value: unknown, context: EvalContext, textOf = toDisplayText): unknown {
   if (typeof value !== 'string' || !value.includes('{{')) return value;
   const template = templateOf(value);
   if ('single' in template) return evaluate(template.single, context);
   let text = template.literals[0] as string;
   for (const [index, expression] of template.expressions.entries()) {
-    text += toDisplayText(evaluate(expression, context)) + template.literals[index + 1];
+    text += textOf(evaluate(expression, context)) + template.literals[index + 1];
   }
   return text;
 }
