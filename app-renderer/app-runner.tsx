@@ -104,7 +104,9 @@ function RunningApp(props: AppRunnerProps): ReactNode {
   const runtime = useSessionRuntime(sessionId, () => {
     const store = createRuntimeStore({ state: initialState, messages: initialMessages });
     captureTimeZone(store, mode);
-    return { store, qm: createQueryManager(store, { appId, sessionId, querySpecs: facts.querySpecs, transport }) };
+    const { operations } = spec;
+    const options = { appId, sessionId, querySpecs: facts.querySpecs, operations, transport };
+    return { store, qm: createQueryManager(store, options) };
   });
   useFreshData(runtime);
   useForeignWrites(runtime, appId, transport);

@@ -3,6 +3,7 @@ import type { ComponentType, LocalizedNodeOf } from '#platform/dsl/components/ca
 import type { ComponentNode, UNKNOWN_COMPONENT_TYPE, UnknownNode } from '#platform/dsl/components/node.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
+import type { ActionOrigin } from '#platform/runtime/actions/action-deps.ts';
 
 /** Every catalog type, plus the placeholder for types that this host doesn't support. */
 export type RenderedType = ComponentType | typeof UNKNOWN_COMPONENT_TYPE;
@@ -37,6 +38,6 @@ export type ActionDispatch = (
 ) => Promise<void>;
 
 export interface ActionOptions {
-  /** "mount" for actions that the user didn't trigger. Defaults to "user". */
-  readonly origin?: 'user' | 'mount';
+  /** Defaults to "user". */
+  readonly origin?: ActionOrigin;
 }

@@ -3,6 +3,7 @@ import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+import { stopClock } from '#test/support/pages/page.ts';
 
 let stage: AppStage;
 let rows: { _id: string; name: string }[];
@@ -240,4 +241,41 @@ test('components say that data is loading until it has arrived, also on a later 
   await expect.poll(() => loading.count()).toBe(types.length);
   answers.resolve();
   await expect.poll(() => loading.count()).toBe(0);
+});
+
+test('an empty list stays as it is while time or a tick refills it, but not during a second search', async () => {
+  const found = { operation: 'found', params: { at: '{{ now }}', text: '{{ state.text }}' } };
+  const call = (operation: string): ActionList => [{ type: 'operation.call', operation, writeTo: 'state.found.rows' }];
+  const children = [
+    { type: 'List', source: '{{ query.found }}', children: [] },
+    { type: 'List', source: '{{ state.found.rows }}', children: [] },
+    { type: 'Tick', intervalMs: 2000, actions: call('tick') },
+    { type: 'Button', label: 'Search', onClick: call('search') },
+  ];
+  rows = [];
+  await stopClock(stage.page);
+  const shows = (first: string, second: string) =>
+    expect.poll(() => stage.page.getByText(/^(No items|Loading…)$/).allTextContents()).toEqual([first, second]);
+  /** Passes time until the operation is running, and then as much as a note needs to appear. */
+  const start = async (operation: string, trigger = async () => {}) => {
+    const request = stage.page.waitForRequest(sent => sent.postDataJSON()?.operation === operation);
+    await trigger();
+    await stage.page.clock.runFor(2000);
+    await request;
+    await stage.page.clock.runFor(300);
+  };
+  await stage.show({ data: { queries: { found } }, pages: { home: { type: 'Page', children } } });
+  await start('tick');
+  await shows('No items', 'No items');
+
+  answers = Promise.withResolvers();
+  await Promise.all([start('found'), start('tick')]);
+  await shows('No items', 'No items');
+  await start('found', () => stage.setState('text', 'b'));
+  await shows('Loading…', 'No items');
+  await start('search', () => stage.page.getByRole('button').click());
+  await shows('Loading…', 'Loading…');
+  answers.resolve();
+  await shows('No items', 'No items');
+  await stage.page.clock.resume();
 });

@@ -1,8 +1,9 @@
-import { useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
-import type { ContextRead } from '#platform/dsl/expression/references.ts';
+import { type ContextRead, contextReadsOf } from '#platform/dsl/expression/references.ts';
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { keepEqualRows } from '#platform/runtime/queries/keep-equal-rows.ts';
+import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 
 /** Evaluates a node's `source`. Anything but an array counts as empty. */
 export function readList(source: string | undefined, evalCtx: EvalContext): readonly unknown[] {
@@ -20,7 +21,31 @@ export function useStableList(source: string, evalCtx: EvalContext): readonly un
   return cache.current.stable;
 }
 
-/** Whether some of these reads wait for their first result. */
+interface LoadStatus {
+  readonly isLoading: boolean;
+  /** Why a collection or a query could not be loaded. */
+  readonly error: string | undefined;
+}
+
+/**
+ * What a component says about missing data follows one rule: it is loading while a fetch runs for whose result the user
+ * waits. That is the first one, or one with new params, but none that a write, a tick or the passing time repeats.
+ */
+export function useLoadStatus(template: string, evalCtx: EvalContext): LoadStatus {
+  const reads = useMemo(() => contextReadsOf(template), [template]);
+  const isFilling = useRuntimeStore(({ activities }) =>
+    activities.some(
+      activity => activity.kind === 'operation' && activity.fills?.some(path => readsState(template, path)),
+    ),
+  );
+  return { isLoading: isFilling || isLoading(reads, evalCtx), error: loadErrorOf(reads, evalCtx) };
+}
+
+/** Whether a template reads the state at a path, or something in it. */
+const readsState = (template: string, path: string): boolean =>
+  template.split(/[^\p{L}\p{N}_$.]+/u).some(name => `${name}.`.startsWith(`state.${path}.`));
+
+/** Whether a collection or a query among these reads is loading. */
 export const isLoading = (reads: readonly ContextRead[], evalCtx: EvalContext): boolean =>
   reads.some(({ name, member = '' }) => accessorOf(name, evalCtx)?.isLoading?.(member));
 

@@ -1,10 +1,7 @@
-import { type ReactNode, useMemo } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslations } from 'use-intl';
-import { isLoading, loadErrorOf } from '#app-renderer/values/data-source.ts';
-import { ownField } from '#base/records.ts';
+import { useLoadStatus } from '#app-renderer/values/data-source.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
-import { contextReadsOf } from '#platform/dsl/expression/references.ts';
-import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
 import { LoadError } from './load-error.tsx';
 import { useLasting } from './use-lasting.ts';
 
@@ -19,20 +16,10 @@ interface NoDataTextProps {
   readonly children: ReactNode;
 }
 
-/** What a component without data says: the given text, that its data is being loaded for the first time, or why it can't be. */
+/** What a component without data says: why it can't be loaded, that it is being loaded, or else the given text. */
 export function NoDataText({ source, evalCtx, className = '', children }: NoDataTextProps): ReactNode {
   const t = useTranslations('runtime');
-  const reads = useMemo(() => contextReadsOf(source), [source]);
-  const isFilling = useRuntimeStore(({ activities, state, initialState }) =>
-    reads.some(
-      ({ name, member = '' }) =>
-        name === 'state' &&
-        ownField(state, member) === ownField(initialState, member) &&
-        activities.some(activity => activity.kind === 'operation' && activity.fills?.includes(member)),
-    ),
-  );
-  const saysLoading = useLasting(isFilling || isLoading(reads, evalCtx), LOADING_DELAY_MS);
-  const reason = loadErrorOf(reads, evalCtx);
-  const text = saysLoading ? t('loading') : children;
-  return <p className={`appear-late ${className}`}>{reason === undefined ? text : <LoadError reason={reason} />}</p>;
+  const { isLoading, error } = useLoadStatus(source, evalCtx);
+  const text = useLasting(isLoading, LOADING_DELAY_MS) ? t('loading') : children;
+  return <p className={`appear-late ${className}`}>{error === undefined ? text : <LoadError reason={error} />}</p>;
 }

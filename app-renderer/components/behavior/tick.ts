@@ -10,7 +10,7 @@ export function TickComponent({ node, dispatch }: ComponentRendererProps<'Tick'>
   const scheduler = useScheduler();
   const [runner] = useState(() => new TickRunner());
   const currentActions = useEffectEvent(() => node.actions);
-  const run = useEffectEvent((actions: ActionList) => dispatch(actions));
+  const run = useEffectEvent((actions: ActionList) => dispatch(actions, undefined, { origin: 'tick' }));
   useEffect(() => {
     const actions = currentActions();
     const fire = () => runner.fire(concurrency, () => run(actions));

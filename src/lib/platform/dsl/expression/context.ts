@@ -35,7 +35,7 @@ export class AccessorRecord {
   readonly peek: AccessorRecord['read'] | undefined;
   /** Why a field has no value: it could not be loaded. */
   readonly errorOf: ((name: string) => string | undefined) | undefined;
-  /** Whether a field is waiting for its first result, or a query for the first one for its current params. */
+  /** Whether a field's first rows are being fetched, or a query's first result for its params. */
   readonly isLoading: ((name: string) => boolean) | undefined;
 
   constructor(

@@ -12,6 +12,9 @@ import type {
 } from '../transport/transport.ts';
 import type { AgentInvocationResult } from '../turns/agent-turn.ts';
 
+/** What started a chain. Nobody waits for the result of a tick, except for the first one. */
+export type ActionOrigin = 'user' | 'mount' | 'tick';
+
 export type Navigate = (to: string) => void;
 
 /** The dependencies of an action chain. */
@@ -23,7 +26,7 @@ export interface ActionDeps {
   appId: string;
   sessionId?: string | undefined;
   /** Defaults to "user". */
-  origin?: 'user' | 'mount' | undefined;
+  origin?: ActionOrigin | undefined;
   navigate?: Navigate | undefined;
   /** For the "runtime" namespace. Without it, built-in English texts are used. */
   t?: Translator | undefined;

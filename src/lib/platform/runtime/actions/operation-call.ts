@@ -3,6 +3,7 @@ import { fieldAt } from '#base/records.ts';
 import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { OperationCall } from '#platform/dsl/primitives/actions.ts';
+import { readPath } from '../state/paths.ts';
 import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { type Failure, failureOf } from '../transport/failure.ts';
@@ -19,7 +20,7 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
   const { startActivity, endActivity, markSandboxWarm } = store.getState();
   const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
   const id = newActivityId();
-  const fills = stateKeysFilled(action, deps);
+  const fills = pathsFilled(action, deps);
   startActivity({ id, kind: 'operation', name: operation, writeTo, fills, startedAt: Date.now() });
   try {
     const reply = await callOperation(action, params, deps).catch(error =>
@@ -44,10 +45,12 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
   }
 }
 
-function stateKeysFilled({ writeTo = '' }: OperationCall, { chainTail }: StepDeps): string[] {
+function pathsFilled({ writeTo = '' }: OperationCall, { store, chainTail, origin }: StepDeps): string[] {
   const paths = chainTail.flatMap(step => (step.type === 'state.set' ? step.target : []));
   if (writeTo.startsWith(STATE_PREFIX)) paths.push(writeTo.slice(STATE_PREFIX.length));
-  return paths.map(path => path.replace(/\..*/, ''));
+  if (origin !== 'tick') return paths;
+  const { state, initialState } = store.getState();
+  return paths.filter(path => readPath(state, path) === readPath(initialState, path));
 }
 
 async function callOperation(
@@ -55,8 +58,9 @@ async function callOperation(
   params: Record<string, unknown>,
   deps: StepDeps,
 ): Promise<RunOperationReply> {
-  const { store, local, appId, sessionId, origin = 'user', transport = browserRuntimeTransport, backend } = deps;
-  const request = { appId, operation, params, sessionId, origin };
+  const { store, local, appId, sessionId, transport = browserRuntimeTransport, backend } = deps;
+  const origin = deps.origin === 'mount' ? 'mount' : 'user';
+  const request = { appId, operation, params, sessionId, origin } as const;
   if (backend) return backend.runOperation(request);
   assertFilterKept(operation, params);
   if (!streamTo || operation !== 'platform.ai.generate') return transport.runOperation(request);

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { QuerySpec } from '#platform/dsl/document/data.ts';
 import { createRuntimeStore } from '../state/store.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
-import { createQueryManager, fetchCollectionRows, stableParamsKey } from './query-manager.ts';
+import { createQueryManager, fetchCollectionRows, type ResolveParams, stableParamsKey } from './query-manager.ts';
 
 type Params = Record<string, unknown>;
 
@@ -10,7 +11,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A session whose fetches the test settles one by one, in any order. */
-function session(querySpecs: Record<string, QuerySpec> = {}) {
+function session(querySpecs: Record<string, QuerySpec> = {}, operations?: AppSpec['operations']) {
   const fetches: { what: string; params?: Params; answer: (value: unknown) => void; fail: (error: Error) => void }[] =
     [];
   const fetch = (what: string, params?: Params) =>
@@ -19,6 +20,7 @@ function session(querySpecs: Record<string, QuerySpec> = {}) {
   const qm = createQueryManager(store, {
     appId: 'app',
     querySpecs,
+    operations,
     fetcher: name => fetch(name) as Promise<unknown[]>,
     opFetcher: fetch,
   });
@@ -121,22 +123,83 @@ test('changing params are debounced, and the old result stays readable', async (
   expect(store.getState().opQueries.found).toMatchObject({ data: 'A', loading: true });
 });
 
-test('only the first fetch for the current params counts as loading', async () => {
-  const { fetches, qm, read, settle } = session({ found: { operation: 'search' } });
-  const { query } = qm.buildQueryAccessors({ opQueries: {}, resolveParams: () => ({}) });
-  const loading: unknown[] = [];
-  const note = () => loading.push(query.isLoading?.('found'));
-  note();
-  read('found', { q: 'a' });
-  note();
+test('a running fetch counts as loading if it asks something new, and its failure hides the old result', async () => {
+  const warn = warnings();
+  const params = { at: '{{ now }}', q: '{{ state.q }}' };
+  const { fetches, store, qm, settle } = session({ found: { operation: 'search', params } });
+  const ask = (now: number, q: string) => {
+    const resolveParams: ResolveParams = (_, at) => ({ at: at?.now ?? now, q });
+    const { query } = qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams });
+    query.read('found');
+    return query;
+  };
+  const { isLoading, errorOf } = ask(1, 'a');
+  const status = () => [fetches.length, isLoading?.('found'), errorOf?.('found')];
+  expect(status()).toEqual([1, true, undefined]);
   fetches[0]?.answer([]);
   await settle();
-  note();
+  ask(2, 'a');
+  await vi.advanceTimersByTimeAsync(250);
+  expect(status()).toEqual([2, false, undefined]);
+  fetches[1]?.answer([]);
+  await settle();
+  ask(2, 'b');
+  expect(status()).toEqual([2, false, undefined]);
+  await vi.advanceTimersByTimeAsync(250);
+  expect(status()).toEqual([3, true, undefined]);
+  fetches[2]?.fail(new Error('offline'));
+  await settle();
   qm.invalidateAll();
-  note();
-  read('found', { q: 'b' });
-  note();
-  expect(loading).toEqual([false, true, false, false, true]);
+  expect(status()).toEqual([4, false, 'offline']);
+  fetches[3]?.answer([]);
+  await settle();
+  qm.invalidateAll();
+  fetches[4]?.fail(new Error('offline'));
+  await settle();
+  expect(status()).toEqual([5, false, undefined]);
+  warn.mockRestore();
+});
+
+test('a query that reads now shows its results, although each takes longer than a heartbeat', async () => {
+  const { fetches, store, qm, settle } = session({ found: { operation: 'search', params: { at: '{{ now }}' } } });
+  const read = (now: number) => {
+    const resolveParams: ResolveParams = (_, at) => at ?? { now };
+    return qm.buildQueryAccessors({ opQueries: store.getState().opQueries, resolveParams }).query.read('found');
+  };
+  for (const now of [1, 2, 3]) {
+    read(now);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  fetches[0]?.answer(['first']);
+  await settle();
+  expect(read(4)).toEqual(['first']);
+  expect(fetches.map(({ params }) => params)).toEqual([{ now: 1 }, { now: 3 }]);
+});
+
+test.each([
+  { operation: 'search', params: { text: '' }, reason: 'refused' },
+  { operation: 'search', params: { text: null }, reason: 'refused' },
+  { operation: 'open', params: { name: '' }, reason: undefined },
+  { operation: 'open', params: { name: 'a' }, reason: 'refused' },
+  { operation: 'platform.db.query', params: { collection: 'orders', where: undefined }, reason: 'refused' },
+  { operation: 'platform.geo.geocode', params: { query: '' }, code: 'invalid_params', reason: undefined },
+  { operation: 'platform.file.parseExcel', params: { fileId: '' }, reason: undefined },
+])('$operation with $params fails for the reason $reason', async ({ operation, params, code, reason }) => {
+  const warn = warnings();
+  const types = { search: { text: 'string?' }, open: { name: 'string' } };
+  const operations = Object.fromEntries(
+    Object.entries(types).map(([name, paramsSchema]) => [
+      name,
+      { description: '', paramsSchema, body: '', enabled: true },
+    ]),
+  );
+  const { fetches, read, qm, settle } = session({ found: { operation } }, operations);
+  read('found', params);
+  fetches[0]?.fail(Object.assign(new Error('refused'), { code }));
+  await settle();
+  const { query } = qm.buildQueryAccessors({ opQueries: {}, resolveParams: () => params });
+  expect(query.errorOf?.('found')).toBe(reason);
+  warn.mockRestore();
 });
 
 test('a late response for earlier params is ignored', async () => {
@@ -184,6 +247,8 @@ test('a total that can no longer be computed is cleared, and the page is told wh
     fetches[attempt]?.fail(new Error('HTTP 422', { cause: { code: 'not_a_number', message: "no number: '2 km'" } }));
     await settle();
     expect(read('total')).toBeUndefined();
+    const { query } = qm.buildQueryAccessors({ opQueries: {}, resolveParams: () => ({}) });
+    expect(query.errorOf?.('total')).toBe("no number: '2 km'");
     expect(store.getState().toasts).toMatchObject([{ message: "no number: '2 km'", count: 1 }]);
   }
   warn.mockRestore();

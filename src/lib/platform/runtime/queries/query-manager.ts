@@ -1,6 +1,8 @@
 import { isPlainRecord, ownField } from '#base/records.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { QuerySpec } from '#platform/dsl/document/data.ts';
 import { AccessorRecord } from '#platform/dsl/expression/context.ts';
+import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
 import type { OpQueryEntry, RuntimeFields, RuntimeStore } from '../state/store.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { failureOf } from '../transport/failure.ts';
@@ -8,7 +10,8 @@ import type { RuntimeTransport } from '../transport/transport.ts';
 import { keepEqualRows } from './keep-equal-rows.ts';
 
 type Params = Record<string, unknown>;
-export type ResolveParams = (query: QuerySpec) => Params;
+/** Resolves a query's params against the session's data, with another `now` if one is given. */
+export type ResolveParams = (query: QuerySpec, at?: { now: number }) => Params;
 
 /**
  * Fetches a session's collections and declared queries when an expression first reads them, and keeps them fresh. A
@@ -45,6 +48,8 @@ export interface QueryManagerOptions {
   sessionId?: string | undefined;
   transport?: RuntimeTransport | undefined;
   querySpecs?: Readonly<Record<string, QuerySpec>> | undefined;
+  /** The app's own operations. */
+  operations?: AppSpec['operations'];
   paramDebounceMs?: number;
   /** `fetcher` and `opFetcher` replace the transport. */
   fetcher?: (collection: string) => Promise<readonly unknown[]>;
@@ -58,27 +63,36 @@ const COLLECTION_RETRY_MS = 5000;
 
 const NO_ROWS: readonly unknown[] = [];
 
+interface QueryRequest {
+  readonly params: Params;
+  readonly key: string;
+  /** The key at a fixed time, which a query that reads `now` keeps while it refetches every second. */
+  readonly timelessKey: string;
+}
+
 /** A declared query and its fetch state. */
 interface DeclaredQuery {
   readonly name: string;
   readonly spec: QuerySpec;
+  readonly readsNow: boolean;
   /** The number of fetches started. Only the latest may write its result. */
   seq: number;
-  /** The params of the most recent read, whether or not it fetched. */
-  last?: { params: Params; key: string };
+  /** The request of the most recent read, whether or not it fetched. */
+  last?: QueryRequest;
   timer?: ReturnType<typeof setTimeout>;
   pendingKey?: string | undefined;
-  inflightKey?: string | undefined;
+  inflight?: QueryRequest | undefined;
   /** Rows were written during the fetch, and may be missing from its result. */
   isOutdated?: boolean;
-  /** The params of the last result or failure. */
-  settledKey?: string;
-  /** Why the last fetch failed. Undefined if its params weren't filled in yet. */
-  problem?: string | undefined;
+  /** The `timelessKey` of the last result, which outlives a failed refresh. */
+  resultKey?: string | undefined;
+  /** Set if the last fetch failed. Without a message if its params weren't filled in yet. */
+  failure?: { readonly timelessKey: string; readonly message: string | undefined } | undefined;
 }
 
 export function createQueryManager(store: RuntimeStore, options: QueryManagerOptions): QueryManager {
-  const { appId, sessionId, transport = browserRuntimeTransport, paramDebounceMs = QUERY_PARAM_DEBOUNCE_MS } = options;
+  const { appId, sessionId, operations, transport = browserRuntimeTransport } = options;
+  const { paramDebounceMs = QUERY_PARAM_DEBOUNCE_MS } = options;
   const fetchRows = options.fetcher ?? (name => fetchCollectionRows(transport, appId, sessionId, name));
   const fetchResult =
     options.opFetcher ?? ((operation, params) => fetchOperationResult(transport, appId, sessionId, operation, params));
@@ -121,16 +135,19 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   }
 
   const queries = new Map<string, DeclaredQuery>(
-    Object.entries(options.querySpecs ?? {}).map(([name, spec]) => [name, { name, spec, seq: 0 }]),
+    Object.entries(options.querySpecs ?? {}).map(([name, spec]) => [
+      name,
+      { name, spec, readsNow: valueReferencesIdentifier(spec.params, 'now'), seq: 0 },
+    ]),
   );
 
   /** Fetches with the params of the last read, if there was one. */
   async function fetchQuery(query: DeclaredQuery, { prewarm = false } = {}): Promise<void> {
     if (!query.last) return;
     const { name, spec } = query;
-    const { params, key } = query.last;
+    const { params, key, timelessKey } = query.last;
     const seq = ++query.seq;
-    query.inflightKey = key;
+    query.inflight = query.last;
     query.isOutdated = false;
     const current = () => ownField(store.getState().opQueries, name);
     const publish = (entry: OpQueryEntry) => store.getState().setOpQuery(name, entry);
@@ -142,36 +159,61 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       });
     }
     let outcome: { data: unknown; error: string | null };
-    let problem: string | undefined;
+    let failure: DeclaredQuery['failure'];
     try {
       const fetched = await fetchResult(spec.operation, params);
       outcome = { data: keepEqualRows(current()?.data, fetched), error: null };
     } catch (error) {
-      problem = problemOf(error, params);
+      const { code, message: reason } = failureOf(causeOf(error));
+      const message = isFilledIn(spec.operation, params, code) ? reason : undefined;
+      failure = { timelessKey, message };
       // The previous total would be taken for that of the present rows.
-      const hasNoTotal = failureOf(causeOf(error)).code === 'not_a_number';
+      const hasNoTotal = code === 'not_a_number';
       const data = prewarm || hasNoTotal ? undefined : current()?.data;
       // A text shows only that the total is missing.
-      if (hasNoTotal && problem && problem !== query.problem) store.getState().pushToast(problem, 'error');
+      if (hasNoTotal && message && message !== query.failure?.message) store.getState().pushToast(message, 'error');
       outcome = { data, error: failureOf(error).message || 'query failed' };
     }
     if (query.seq !== seq) return;
-    Object.assign(query, { inflightKey: undefined, settledKey: key, problem });
+    Object.assign(query, { inflight: undefined, failure });
+    if (!failure) query.resultKey = timelessKey;
+    else if (outcome.data === undefined) query.resultKey = undefined;
     publish({ ...outcome, loading: query.isOutdated, paramsKey: key });
     if (outcome.error !== null && !prewarm) console.warn(`[kivo] query '${name}' fetch failed:`, outcome.error);
     if (query.isOutdated) return fetchQuery(query, { prewarm });
   }
 
-  function ensureQuery(query: DeclaredQuery, params: Params): void {
+  /** Without a parameter that it needs, as before a first search, an operation fails as expected. */
+  function isFilledIn(operation: string, params: Params, code: string | undefined): boolean {
+    // The host reports what its own operations need, except that an unused upload field has an empty id.
+    if (operation.startsWith('platform.')) return code !== 'invalid_params' && params.fileId !== '';
+    const types = ownField(operations, operation)?.paramsSchema;
+    return Object.entries(params).every(
+      ([name, value]) => (value ?? '') !== '' || ownField(types, name)?.endsWith('?'),
+    );
+  }
+
+  function requestOf({ spec, readsNow }: DeclaredQuery, resolveParams: ResolveParams): QueryRequest {
+    const params = resolveParams(spec);
     const key = stableParamsKey(params);
+    return { params, key, timelessKey: readsNow ? stableParamsKey(resolveParams(spec, { now: 0 })) : key };
+  }
+
+  function ensureQuery(query: DeclaredQuery, resolveParams: ResolveParams): void {
     // Set first: a pending debounce timer fetches with the params of the latest read.
-    query.last = { params, key };
+    query.last = requestOf(query, resolveParams);
+    const { key, timelessKey } = query.last;
     if (query.seq === 0) {
       void fetchQuery(query);
       return;
     }
     const entry = ownField(store.getState().opQueries, query.name);
-    if (!entry || [entry.paramsKey, query.pendingKey, query.inflightKey].includes(key)) return;
+    if (!entry || [entry.paramsKey, query.pendingKey, query.inflight?.key].includes(key)) return;
+    if (query.inflight?.timelessKey === timelessKey) {
+      // Only the time has changed. If each heartbeat replaced a slow fetch, none would ever end.
+      query.isOutdated = true;
+      return;
+    }
     clearTimeout(query.timer);
     query.pendingKey = key;
     query.timer = setTimeout(() => {
@@ -189,7 +231,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     for (const query of queries.values()) {
       if (query.spec.refresh === 'manual' || !isAffected(query.spec.operation)) continue;
       // One fetch at a time: a write for each key press would start more than the host can answer.
-      if (query.inflightKey === undefined) void fetchQuery(query);
+      if (!query.inflight) void fetchQuery(query);
       else query.isOutdated = true;
     }
   }
@@ -204,9 +246,8 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
     },
 
     async reloadFailed() {
-      const { collectionErrors, opQueries } = store.getState();
-      const names = Object.keys(collectionErrors);
-      const failedQueries = [...queries.values()].filter(query => errorOfQuery(query, opQueries) !== undefined);
+      const names = Object.keys(store.getState().collectionErrors);
+      const failedQueries = [...queries.values()].filter(query => errorOfQuery(query) !== undefined);
       await Promise.all([
         ...names.map(name => loadCollection(name, `query '${name}' fetch`)),
         ...failedQueries.map(query => fetchQuery(query)),
@@ -231,7 +272,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
       const reader = (read: (entry: OpQueryEntry | undefined) => unknown) => (name: string) => {
         const query = queries.get(name);
         if (!query) return undefined;
-        ensureQuery(query, resolveParams(query.spec));
+        ensureQuery(query, resolveParams);
         return read(entryOf(name));
       };
       const toState = (entry?: OpQueryEntry) => ({ loading: entry?.loading ?? true, error: entry?.error ?? null });
@@ -240,10 +281,10 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
           names,
           reader(entry => entry?.data),
           {
-            errorOf: name => errorOfQuery(queries.get(name), opQueries),
+            errorOf: name => errorOfQuery(queries.get(name)),
             isLoading(name) {
-              const query = queries.get(name);
-              return query?.settledKey !== query?.last?.key;
+              const { inflight, resultKey, failure } = queries.get(name) ?? {};
+              return inflight !== undefined && ![resultKey, failure?.timelessKey].includes(inflight.timelessKey);
             },
           },
         ),
@@ -253,8 +294,7 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
 
     async prewarmQueries(resolveParams) {
       const fetches = Array.from(queries.values(), query => {
-        const params = resolveParams(query.spec);
-        query.last = { params, key: stableParamsKey(params) };
+        query.last = requestOf(query, resolveParams);
         return fetchQuery(query, { prewarm: true });
       });
       await Promise.all(fetches);
@@ -268,16 +308,9 @@ export function createQueryManager(store: RuntimeStore, options: QueryManagerOpt
   };
 }
 
-/** Why a query has no result. */
-function errorOfQuery(query: DeclaredQuery | undefined, opQueries: RuntimeFields['opQueries']): string | undefined {
-  const entry = query && ownField(opQueries, query.name);
-  return entry?.error && entry.data === undefined ? query?.problem : undefined;
-}
-
-function problemOf(error: unknown, params: Params): string | undefined {
-  const { code, message } = failureOf(causeOf(error));
-  const isFilledIn = code !== 'invalid_params' && Object.values(params).every(value => (value ?? '') !== '');
-  return isFilledIn ? message : undefined;
+/** Why a query has no result for its params. */
+function errorOfQuery({ resultKey, failure }: Partial<DeclaredQuery> = {}): string | undefined {
+  return failure?.timelessKey === resultKey ? undefined : failure?.message;
 }
 
 /** The transport's own error, whose message doesn't name the operation. */

@@ -55,6 +55,6 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
 
 /** Params may read `state`, `now` and `runtime`, but not collections, other queries or chain values. */
 export function paramsResolver(facts: () => Omit<EvalContext, 'collection'>): ResolveParams {
-  return ({ params = {} }: QuerySpec) =>
-    resolveValueDeep(params, { ...facts(), collection: {} }) as Record<string, unknown>;
+  return ({ params = {} }: QuerySpec, at) =>
+    resolveValueDeep(params, { ...facts(), ...at, collection: {} }) as Record<string, unknown>;
 }

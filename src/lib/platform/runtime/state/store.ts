@@ -116,7 +116,7 @@ export interface OperationActivity {
   readonly kind: 'operation';
   readonly name: string;
   readonly writeTo?: string | undefined;
-  /** The keys of the state that are set by its result or by later steps of its chain. */
+  /** Paths of the state that its result or later steps of its chain will set, and that somebody waits for. */
   readonly fills?: readonly string[];
   readonly startedAt: number;
 }
