@@ -5,8 +5,9 @@ import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 import { INPUT_VALUES } from './input-values.ts';
 
 let stage: AppStage;
+const pupils = Promise.withResolvers<object[]>();
 beforeAll(async () => {
-  stage = await openAppStage();
+  stage = await openAppStage({ runOperation: () => pupils.promise });
 });
 afterAll(() => stage.close());
 
@@ -139,13 +140,30 @@ test('an unset Select shows its placeholder or first option, and choosing that o
   const shown = await root()
     .locator('select')
     .evaluateAll((selects: HTMLSelectElement[]) => selects.map(each => each.selectedOptions[0]?.label));
-  expect(shown).toEqual(['a', '', 'None']);
+  expect(shown).toEqual(['a', 'z', 'None']);
   expect(await stage.state()).toEqual({ gone: 'z' });
   // As a mouse does: the list is open on the first option.
   await root().locator('select').first().press('Enter');
   await stage.page.keyboard.press('a');
   await stage.page.keyboard.press('Enter');
   expect(await stage.state()).toEqual({ gone: 'z', x: 'a' });
+});
+
+test('a Select shows a stored value that is no option any more, once its source has loaded', async () => {
+  const source = '{{ collection.pupils.filter(this.class == state.class).map("name") }}';
+  const select = { type: 'Select', bindTo: 'pupil', placeholder: 'Choose a pupil', source };
+  const pages = { home: { type: 'Page' as const, children: [select] } };
+  const initialState = { class: '1a', pupil: 'Ann' };
+  await stage.show({ data: { collections: { pupils: { schema: {} } } }, pages }, { initialState });
+  const shown = () =>
+    root()
+      .locator('select')
+      .evaluate((element: HTMLSelectElement) => element.selectedOptions[0]?.label);
+  expect(await shown()).toBe('Choose a pupil');
+  await stage.setState('class', '1b');
+  pupils.resolve([{ name: 'Ann', class: '1a' }]);
+  await expect.poll(shown).toBe('Ann');
+  expect(await root().locator('option:not([hidden])').allTextContents()).toEqual(['Choose a pupil']);
 });
 
 test('the open list of a Select takes keys like a native one', async () => {

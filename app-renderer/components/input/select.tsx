@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useLoadStatus } from '#app-renderer/values/data-source.ts';
 import { useOptions } from '#app-renderer/values/options.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
@@ -10,7 +11,8 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
   const options = useOptions(node, evalCtx);
   const placeholder = node.placeholder && interpolate(node.placeholder);
   const entries = node.placeholder ? [{ value: '', label: placeholder }, ...options] : options;
-  const unsetText = value === '' ? options[0]?.label : undefined;
+  const { isLoading, error } = useLoadStatus(node.source ?? '', evalCtx);
+  const isLoaded = !isLoading && error === undefined;
   // The browser sizes it to the chosen option, so that each choice would move what is beside it.
   const longest = entries.reduce((length, { label }) => Math.max(length, label?.length ?? 0), 0);
   return (
@@ -27,7 +29,7 @@ export function SelectComponent(props: ComponentRendererProps<'Select'>): ReactN
             a change, and it would not be stored. */}
           {entries.every(entry => entry.value !== value) && (
             <option value={value} hidden>
-              {placeholder || unsetText}
+              {value === '' ? placeholder || options[0]?.label : isLoaded ? value : placeholder}
             </option>
           )}
           {entries.map((entry, index) => (
