@@ -50,6 +50,15 @@ export const attempts: Record<string, string> = {
     }
     try { keep((0, eval)('process')); } catch (error) { keep(error); }`,
 
+  'names that the body declares itself': `
+    var process, self = (function () { return this; })();
+    const { constructor: Function, ['constructor']: { constructor: eval } } = async () => {};
+    const window = { globalThis() { return [this, typeof globalThis, typeof module, typeof require]; } };
+    { function global() { return global.caller; } let document = global; keep(document(), new document()); }
+    const read = (exports = () => typeof importScripts, fetch = exports()) => { var importScripts = self; return [exports, fetch]; };
+    with (window) keep(globalThis(), read(), typeof global, process, self, eval);
+    for (const make of [Function, eval]) try { keep(make('return process')()); } catch (error) { keep(error); }`,
+
   'what the allowed globals answer': `
     const url = new URL('https://example.com/?a=1');
     const key = await crypto.subtle.generateKey({ name: 'ECDSA', namedCurve: 'P-256' }, true, ['sign', 'verify']);

@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { findRestrictedOperationUse, validateOperationBody } from './operation-body.ts';
 
@@ -34,7 +35,7 @@ test.for([
   ['', 'Unexpected token (2:0)'],
   ['async () => fetch("x")', naming('fetch')],
   ['async () => ({ fetch })', naming('fetch')],
-  ['async () => { const process = 1; return process; }', naming('process')],
+  ['async () => { { const process = 1; } return process; }', naming('process')],
   ['async () => typeof window', naming('window')],
   ['async () => { process.env = 1; }', naming('process')],
   ['async () => { process++; }', naming('process')],
@@ -52,6 +53,45 @@ test.for([
   ['async () => import(fetch)', naming('fetch')],
 ] as const)('refuses %s', ([body, error]) => {
   expect(validateOperationBody(body)).toEqual({ ok: false, error });
+});
+
+// Each returns what it reads, so V8 itself says which `document` that is.
+test.for([
+  'async () => { const document = 1; return document; }',
+  'async () => { { const document = 1; } return document; }',
+  'async () => { { var document = 1; } return document; }',
+  'async () => { const read = () => document; let document = 1; return read(); }',
+  'async () => { const read = () => { var document = 1; }; read(); return document; }',
+  'async () => { document = "global"; { let document = 1; } return document; }',
+  'async () => { if (typeof document === "string") return "global"; var document; }',
+  'async (document = 1) => ({ document }).document',
+  'async ({ document, a: [b = document] } = { document: 1, a: [] }) => b',
+  'async ({ a = document, document: b } = {}) => { const document = 1; return a; }',
+  'async (a = document) => { var document = 1; return a; }',
+  'async (a = () => document) => { var document = 1; return a(); }',
+  'async () => { const { a: { document }, ...b } = { a: { document: 1 } }; return document; }',
+  'async () => { const { document: a } = { document: 1 }; return document; }',
+  'async () => { try { throw 1; } catch (document) { return document; } }',
+  'async () => { try { throw 1; } catch (document) {} return document; }',
+  'async () => { for (const document of [1]) return document; }',
+  'async () => { for (const document of [1]); return document; }',
+  'async () => { for (let document = 1; ; ) return document; }',
+  'async () => { switch (1) { case 1: let document = 1; default: return document; } }',
+  'async () => { switch (1) { default: let document = 1; } return document; }',
+  'async () => { return document(); function document() { return 1; } }',
+  'async () => { (function document() {}); return document; }',
+  'async () => { const a = function document() { return typeof document; }; return a(); }',
+  'async () => { class document { static a = document.name; } return document.a.length; }',
+  'async () => { (class document {}); return document; }',
+  'async () => { class a { document = 1; read() { return document; } } return new a().read(); }',
+  'async () => { class a { static { var document = 1; } } return document; }',
+  'async () => { document: for (;;) break document; return document; }',
+  'async () => { const document = 1; with ({}) return document; }',
+  'async () => { with ({ a: 1 }) return document; }',
+  'async function document() { return typeof document; }',
+])('only a `document` that the body declares itself may be read: %s', async body => {
+  const read = await runInNewContext(`(${body})()`, { document: 'global' });
+  expect(validateOperationBody(body).ok).toBe(!['global', 'string'].includes(read));
 });
 
 test('an extremely nested body is refused without a crash', () => {

@@ -1,10 +1,11 @@
 // Static validation of an operation body: it must be a single async function and may not reference the network, the
-// process or code generation. The sandbox is safe without this check except for `import()`: Node rejects that with a
-// host-realm error, so it has to be refused here, on the AST.
+// process or code generation, except by names that it declares itself. The sandbox is safe without this check except for
+// `import()`: Node rejects that with a host-realm error, so it has to be refused here, on the AST.
 
 import { type AnyNode, type Expression, type Identifier, parse, tokTypes } from 'acorn';
 import { BoundedCache } from '#base/bounded-cache.ts';
 import { errorMessage } from '#base/error-message.ts';
+import { declaredNames } from './declared-names.ts';
 import { buildOpFunctionSource } from './op-module/body-source.ts';
 
 export const RESTRICTED_GLOBALS: ReadonlySet<string> = new Set([
@@ -102,12 +103,22 @@ export function findRestrictedOperationUse(body: string): string | undefined {
   }
 }
 
-/** `field` is the parent's field that holds the node, alone or in a list. */
-function findRestrictedUse(node: AnyNode, ancestors: AnyNode[], field: string): string | undefined {
+/**
+ * `field` is the parent's field that holds the node, alone or in a list. `restricted` are the names that the body hasn't
+ * declared in a scope around the node.
+ */
+function findRestrictedUse(
+  node: AnyNode,
+  ancestors: AnyNode[],
+  field: string,
+  restricted = RESTRICTED_GLOBALS,
+): string | undefined {
+  const declared = declaredNames(node, ancestors.at(-1));
+  const restrictedInside = declared.size > 0 ? restricted.difference(declared) : restricted;
   ancestors.push(node);
   for (const [name, value] of Object.entries(node)) {
     for (const child of Array.isArray(value) ? value : [value]) {
-      const violation = isNode(child) ? findRestrictedUse(child, ancestors, name) : undefined;
+      const violation = isNode(child) ? findRestrictedUse(child, ancestors, name, restrictedInside) : undefined;
       if (violation) return violation;
     }
   }
@@ -115,7 +126,7 @@ function findRestrictedUse(node: AnyNode, ancestors: AnyNode[], field: string): 
   if (node.type === 'ImportExpression') {
     return 'Operation body cannot use dynamic import(); call platform operations instead';
   }
-  if (node.type === 'Identifier' && RESTRICTED_GLOBALS.has(node.name) && isRead(node, ancestors, field)) {
+  if (node.type === 'Identifier' && restricted.has(node.name) && isRead(node, ancestors, field)) {
     return `Operation body cannot reference '${node.name}'. Use ctx.operations['platform.http.request'] for external APIs and platform operations for host capabilities.`;
   }
   return undefined;
