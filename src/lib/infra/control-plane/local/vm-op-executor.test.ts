@@ -44,6 +44,18 @@ test.for([
     'async (params, ctx) => ctx.db.delete({ collection: "notes", where: { _id: undefined, n: 1 } })',
     lost('delete', '_id'),
   ],
+  [
+    'async (params, ctx) => ctx.db.query({ collection: "people", where: { email: params?.email }, limit: 1 })',
+    lost('query', 'email'),
+  ],
+  // These may mean any row.
+  ...['limit: 2', 'limit: 1, orderBy: [{ field: "age" }]', 'limit: 1, where: {}'].map(
+    more =>
+      [
+        `async (params, ctx) => (await ctx.db.query({ where: { email: undefined }, ${more} })).params.where`,
+        { ok: true, value: {} },
+      ] as const,
+  ),
   // Errors from host calls can be caught or rethrown.
   ['async (params, ctx) => ctx.operations["platform.fail"]()', refused],
   [

@@ -42,7 +42,7 @@ export function installRuns(
     const platform =
       (method: string): HostMethod =>
       async params => {
-        const error = refuse(method, params);
+        const error = refuse(method, params, true);
         if (error) throw hostError({ ok: false, error, code: 'invalid_params', expected: true });
         return call(method, params);
       };
