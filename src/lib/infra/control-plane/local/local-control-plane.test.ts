@@ -30,6 +30,8 @@ const operations = {
   generates: op(call('platform.ai.generate'), { effect: 'read' }),
   locates: op(call('platform.geo.geocode', '{ query: "x" }'), { effect: 'read' }),
   stores: op(call('platform.db.insert', 'params')),
+  requests: op(call('platform.http.request', 'params')),
+  totals: op(call('platform.db.aggregate', 'params')),
   unknown: op(call('platform.none')),
   throws: op('async () => { throw Object.assign(new Error("own"), { code: "mine" }); }'),
   refuses: op('async () => { throw Object.assign(new Error("yours"), { [Symbol.for("kivo.expectedError")]: true }); }'),
@@ -195,6 +197,20 @@ test('errors keep their class through a body, and internal errors are sanitized'
     expect.stringMatching(/^\[local-op-facade\] error [0-9a-f]{8}:$/),
     expect.any(Error),
   ]);
+});
+
+test.for([
+  ['requests', { url: 'http://example.org' }, 'platform.http.request only supports https URLs'],
+  ['requests', { url: 'example.org/feed' }, 'platform.http.request url must be an absolute URL'],
+  [
+    'requests',
+    { url: 'https://example.org', headers: { Authorization: 'Bearer x' } },
+    "plain header 'Authorization' is not allowed; use secretHeaders with a secretRef",
+  ],
+  ['totals', { collection: 'a', op: 'sum' }, "aggregate 'sum' requires a field"],
+] as const)('a body learns why %s refuses %j', async ([name, params, reason]) => {
+  await invokeOperation('platform.db.insert', { collection: 'a', rows: [{}] }, { tenantId: 'ada', appId: 'app' });
+  expect(await failure(exec(name, { params }))).toEqual(['expected', reason, expect.any(String)]);
 });
 
 test('an insert on a full disk says so, in a direct call and through a body', async () => {

@@ -284,7 +284,7 @@ export const dbAggregate = defineOperation({
     const emptyResult = groupBy === undefined ? { value: emptyValue } : { groups: [] };
     const found = await findCollection(context, collection);
     if (!found) return emptyResult;
-    if (op !== 'count' && !field) throw new Error(`aggregate '${op}' requires a field`);
+    if (op !== 'count' && !field) throw new ExpectedError(`aggregate '${op}' requires a field`, 'field_required');
     const rowAccess = await openCollection('aggregate', found, context, allOwners);
     if (!rowAccess || !isComparable(where)) return emptyResult;
 

@@ -1,5 +1,6 @@
 import { ownField } from '#base/records.ts';
 import { getContextEnv } from '#infra/request-context.ts';
+import { RequestRefused } from './http-hosts.ts';
 
 export interface SecretHeader {
   readonly secretRef: string;
@@ -22,7 +23,7 @@ export function buildHeaders(plain: Readonly<Record<string, string>>): Headers {
   for (const [name, value] of Object.entries(plain)) {
     assertHeaderName(name);
     if (SENSITIVE.has(name.toLowerCase())) {
-      throw new Error(`plain header '${name}' is not allowed; use secretHeaders with a secretRef`);
+      throw new RequestRefused(`plain header '${name}' is not allowed; use secretHeaders with a secretRef`);
     }
     assertNotConnectionLevel(name);
     setHeader(headers, name, value);
@@ -39,18 +40,18 @@ export function applySecretHeaders(
     assertHeaderName(name);
     assertNotConnectionLevel(name);
     if (!declaredRefs.includes(secretRef)) {
-      throw new Error(`secretRef '${secretRef}' is not listed in env runtime.secretsRefs`);
+      throw new RequestRefused(`secretRef '${secretRef}' is not listed in env runtime.secretsRefs`);
     }
     setHeader(headers, name, prefix + readAppSecret(secretRef) + suffix);
   }
 }
 
 function assertHeaderName(name: string): void {
-  if (!HEADER_NAME_RE.test(name)) throw new Error(`invalid header name '${name}'`);
+  if (!HEADER_NAME_RE.test(name)) throw new RequestRefused(`invalid header name '${name}'`);
 }
 
 function assertNotConnectionLevel(name: string): void {
-  if (CONNECTION_LEVEL.has(name.toLowerCase())) throw new Error(`header '${name}' is not allowed`);
+  if (CONNECTION_LEVEL.has(name.toLowerCase())) throw new RequestRefused(`header '${name}' is not allowed`);
 }
 
 function setHeader(headers: Headers, name: string, value: string): void {
@@ -58,7 +59,7 @@ function setHeader(headers: Headers, name: string, value: string): void {
     headers.set(name, value);
   } catch {
     // The error from `Headers` quotes the value, which may be a secret.
-    throw new Error(`header '${name}' has a value that can't be sent`);
+    throw new RequestRefused(`header '${name}' has a value that can't be sent`);
   }
 }
 
@@ -66,6 +67,6 @@ function readAppSecret(ref: string): string {
   const variable = `KIVO_APP_SECRET_${ref.replace(/[^A-Za-z0-9]/g, '_').toUpperCase()}`;
   const fromContext = ownField(getContextEnv() ?? {}, variable);
   const secret = typeof fromContext === 'string' ? fromContext : process.env[variable];
-  if (!secret) throw new Error(`secretRef '${ref}' is configured but ${variable} is not set`);
+  if (!secret) throw new RequestRefused(`secretRef '${ref}' is configured but ${variable} is not set`);
   return secret;
 }

@@ -2,10 +2,15 @@
 // app's network policy.
 import type { lookup as systemLookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
+import { ExpectedError } from '#infra/errors.ts';
 import type { NetworkPolicy } from '#platform/dsl/env-spec.ts';
 
-/** A request or redirect refused by policy, as opposed to a network error. */
-export class RequestRefused extends Error {}
+/** A request or redirect that isn't sent, as opposed to a network error. The app's author can act on the reason. */
+export class RequestRefused extends ExpectedError {
+  constructor(message: string) {
+    super(message, 'request_refused');
+  }
+}
 
 // An IPv4 rule also matches the IPv4-mapped IPv6 address.
 const blocked = new BlockList();

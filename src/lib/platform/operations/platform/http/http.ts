@@ -71,7 +71,7 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
       assertNetworkAllows(url, network);
       const secretNames = Object.keys(request.secretHeaders);
       if (secretNames.length > 0 && network.mode !== 'allowlist') {
-        throw new Error("platform.http.request secretHeaders require env network.mode='allowlist'");
+        throw new RequestRefused("platform.http.request secretHeaders require env network.mode='allowlist'");
       }
       const headers = buildHeaders(request.headers);
       applySecretHeaders(headers, request.secretHeaders, secretsRefs);
@@ -122,14 +122,14 @@ async function exchange(
 
 function buildUrl(text: string, query: z.infer<typeof HttpRequest>['query']): URL {
   const url = URL.parse(text);
-  if (!url) throw new Error('platform.http.request url must be an absolute URL');
+  if (!url) throw new RequestRefused('platform.http.request url must be an absolute URL');
   for (const [name, value] of Object.entries(query)) if (value !== null) url.searchParams.set(name, String(value));
   return url;
 }
 
 function encodeBody({ method, body }: z.infer<typeof HttpRequest>, headers: Headers): string | null {
   if (body === null) return null;
-  if (method === 'GET' || method === 'HEAD') throw new Error(`${method} requests cannot include body`);
+  if (method === 'GET' || method === 'HEAD') throw new RequestRefused(`${method} requests cannot include body`);
   const isText = typeof body === 'string';
   if (!headers.has('content-type')) {
     headers.set('content-type', isText ? 'text/plain; charset=utf-8' : 'application/json');
