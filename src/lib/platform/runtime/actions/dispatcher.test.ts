@@ -119,7 +119,7 @@ test.each([
     [],
     { ok: false, error: 'offline' },
   ],
-] as const)('a failed call ends the chain: %s', async (_, error, more, toasts, written) => {
+] as const)('a failed call ends the chain and refetches data: %s', async (_, error, more, toasts, written) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { store, run, toasts: shown, invalidated } = session(refused(error));
   await run({ type: 'state.set', target: 'before', value: true }, call(more), toast('never'));
@@ -127,7 +127,7 @@ test.each([
   expect(store.getState().state).toMatchObject({ before: true });
   expect(store.getState().state.r).toEqual(written);
   expect(store.getState().activities).toEqual([]);
-  expect(invalidated).not.toHaveBeenCalled();
+  expect(invalidated).toHaveBeenCalledOnce();
   expect(warn.mock.calls).toEqual(
     'onError' in more && more.onError === 'silent' ? [['[operation.call op] failed silently:', 'Name it.']] : [],
   );

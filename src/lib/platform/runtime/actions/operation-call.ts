@@ -15,7 +15,7 @@ import type { StepDeps } from './action-deps.ts';
 
 /** The "operation.call" step. A failure is reported according to `onError` and ends the chain. */
 export async function runOperationCall(action: OperationCall, deps: StepDeps): Promise<boolean> {
-  const { store, local, appId, sessionId, transport } = deps;
+  const { store, local, sessionId } = deps;
   const { operation, writeTo, streamTo } = action;
   const { startActivity, endActivity, markSandboxWarm } = store.getState();
   const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
@@ -26,7 +26,11 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     const reply = await callOperation(action, params, deps).catch(error =>
       reportFailure(action, deps, failureOf(error)),
     );
-    if (!reply) return false;
+    if (!reply) {
+      // It may have written rows before it failed.
+      refetchEverywhere(deps);
+      return false;
+    }
     const { result, sessionRenamed } = reply;
     if (sessionRenamed && sessionId) notifySessionRenamed(sessionId, sessionRenamed, true);
     if (writeTo) {
@@ -34,15 +38,19 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     }
     const text = fieldAt(result, 'text');
     if (streamTo && typeof text === 'string') applyWriteTarget(store, local, streamTo, text);
-    // After a switch, the window shows another session.
-    if (deps.signal?.aborted) notifyLateWrite(appId);
-    else deps.qm.invalidateAll();
-    transport?.announceWrite?.(appId);
+    refetchEverywhere(deps);
     return true;
   } finally {
     endActivity(id);
     markSandboxWarm(Date.now());
   }
+}
+
+function refetchEverywhere({ qm, transport, appId, signal }: StepDeps): void {
+  // After a switch, the window shows another session.
+  if (signal?.aborted) notifyLateWrite(appId);
+  else qm.invalidateAll();
+  transport?.announceWrite?.(appId);
 }
 
 function pathsFilled({ writeTo = '' }: OperationCall, { store, chainTail, origin }: StepDeps): string[] {
