@@ -19,7 +19,7 @@ const MAX_OPEN_CALLS = 50;
 async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Promise<void> {
   // Not one queue for all runs: a call can wait for another run.
   const queue = new TaskQueue(MAX_OPEN_CALLS);
-  const envelope = await sandbox.run(request, (method, params) =>
+  const { envelope, lateCalls } = await sandbox.run(request, (method, params) =>
     queue.run(() => {
       const callId = `${id}:${++callCount}`;
       post({ t: 'dispatch', id, callId, method, params });
@@ -28,7 +28,10 @@ async function run({ id, ...request }: Extract<HostMessage, { t: 'run' }>): Prom
   );
   // The calls that the body didn't await are sent first.
   await queue.run(async () => {});
-  post({ t: 'done', id, envelope });
+  post({ t: 'done', id, envelope, hasLateCalls: lateCalls !== undefined });
+  if (!lateCalls) return;
+  await lateCalls;
+  post({ t: 'end', id });
 }
 
 process.on('message', (message: HostMessage) => {

@@ -1,8 +1,10 @@
+import { Emitter } from '#base/emitter.ts';
 import type { OpExecutor, OpFacade, OpRunRequest } from '#infra/control-plane/local/op-executor.ts';
 import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 
 interface Runner {
   readonly executor: Required<OpExecutor>;
+  /** Includes those that have answered, but go on with late calls. */
   runs: number;
   idleTimer: NodeJS.Timeout | undefined;
 }
@@ -12,7 +14,10 @@ interface Runner {
  * The process ends with the app's last window. Agents and the Builder's preview run operations without a window, so
  * then it ends when nothing has run for a while.
  */
-export class AppRunners implements OpExecutor {
+export class AppRunners
+  extends Emitter<{ 'late-calls-ended': [appId: string, sessionId: string | undefined] }>
+  implements OpExecutor
+{
   readonly #createExecutor: () => Required<OpExecutor>;
   readonly #idleMs: number;
   /** Kept when a process ends, because an executor still counts the calls that its runs left pending in the host. */
@@ -20,6 +25,7 @@ export class AppRunners implements OpExecutor {
   #openAppIds: readonly string[] = [];
 
   constructor(createExecutor: () => Required<OpExecutor>, idleMs = 10_000) {
+    super();
     this.#createExecutor = createExecutor;
     this.#idleMs = idleMs;
   }
@@ -31,9 +37,18 @@ export class AppRunners implements OpExecutor {
       runs: 0,
       idleTimer: undefined,
     }));
+    const onLateCalls = async (ended: Promise<void>) => {
+      request.onLateCalls?.(ended);
+      await this.#keepDuring(ended, appId, runner);
+      this.emit('late-calls-ended', appId, request.scope.sessionId);
+    };
+    return this.#keepDuring(runner.executor.run({ ...request, onLateCalls }, facade), appId, runner);
+  }
+
+  async #keepDuring<Result>(work: Promise<Result>, appId: string, runner: Runner): Promise<Result> {
     runner.runs++;
     try {
-      return await runner.executor.run(request, facade);
+      return await work;
     } finally {
       runner.runs--;
       clearTimeout(runner.idleTimer);

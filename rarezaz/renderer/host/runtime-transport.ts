@@ -1,4 +1,5 @@
 import { encodeUrlText } from '#base/url-text.ts';
+import { notifyLateWrite } from '#platform/runtime/transport/late-write.ts';
 import {
   type AgentStreamItem,
   type AiStreamFrame,
@@ -8,13 +9,16 @@ import {
   TransportError,
 } from '#platform/runtime/transport/transport.ts';
 import type { RunOperationCall } from '#rarezaz/shared/api.ts';
-import { getRarezazBridge, invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
+import { getRarezazBridge, invokeHost, onHostEvent, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { ASSET_PROTOCOL } from '#rarezaz/shared/product.ts';
 import type { StreamRequest } from '#rarezaz/shared/stream-relay.ts';
 import { openHostStream } from './stream.ts';
 
 /** Tells all windows whose data has changed, by the app's id. */
 const writes = new BroadcastChannel('writes');
+
+/** The sessions that this window has shown. */
+const ownSessions = new Set<string | undefined>();
 
 /** In characters of JSON. Parsing more would block the host's thread, and with it the other apps. */
 const MAX_PARSED_LENGTH = 1_000_000;
@@ -34,6 +38,7 @@ function withLongParams(request: RunOperationRequest): RunOperationCall {
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
+    ownSessions.add(request.sessionId);
     const { resultJson, ...reply } = await invokeHost('runtime.runOperation', withLongParams(request));
     return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
   },
@@ -41,7 +46,15 @@ export const rarezazRuntimeTransport: RuntimeTransport = {
   onForeignWrite(appId, listener) {
     const onMessage = ({ data }: MessageEvent) => data === appId && listener();
     writes.addEventListener('message', onMessage);
-    return () => writes.removeEventListener('message', onMessage);
+    const unsubscribe = onHostEvent('operation:ended', ended => {
+      if (ended.appId !== appId) return;
+      if (ownSessions.has(ended.sessionId)) notifyLateWrite(appId);
+      else listener();
+    });
+    return () => {
+      writes.removeEventListener('message', onMessage);
+      unsubscribe();
+    };
   },
   streamAi: streamAiFrames,
   invokeAgent: (req, options) => streamAgentItems({ kind: 'agent-invoke', req }, options?.signal),

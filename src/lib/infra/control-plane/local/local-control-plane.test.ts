@@ -10,7 +10,7 @@ import type { OpExecRequest } from '#platform/operations/op-exec.ts';
 import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 import { opExecBudgetMs } from './op-execution.ts';
-import type { OpExecutor } from './op-executor.ts';
+import type { OpExecutor, OpRunRequest } from './op-executor.ts';
 
 const op = (body: string, more: object = {}) => ({ description: '', body, ...more });
 const call = (name: string, params = '{}') => `async (params, ctx) => ctx.operations['${name}'](${params})`;
@@ -235,7 +235,7 @@ test('a result is validated against the output schema', async () => {
   );
 });
 
-test('a run times out, and scheduled runs get a longer timeout', async () => {
+test('a run and its late calls time out, and scheduled runs get a longer timeout', async () => {
   expect([opExecBudgetMs({ ctx: {} }), opExecBudgetMs({ ctx: { scheduled: true } })]).toEqual([120_000, 240_000]);
   vi.useFakeTimers();
   const executor: OpExecutor = {
@@ -246,6 +246,16 @@ test('a run times out, and scheduled runs get a longer timeout', async () => {
   await vi.advanceTimersByTimeAsync(120_000);
   expect(await run).toEqual(['app', "operation 'echo' timed out", undefined]);
   expect(vi.getTimerCount()).toBe(0);
+
+  const late = vi.fn(async ({ onLateCalls }: OpRunRequest) => {
+    onLateCalls?.(new Promise(() => {}));
+    return { ok: true } as const;
+  });
+  await exec('echo', { executor: { run: late } });
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(late.mock.lastCall?.[0].signal?.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(late.mock.lastCall?.[0].signal?.aborted).toBe(true);
   vi.useRealTimers();
 });
 

@@ -1,3 +1,4 @@
+import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { runSessionNaming } from '#modules/apps/sessions/naming/session-naming.ts';
 import type { SessionNamingRequest, TitleStep } from '#modules/apps/sessions/naming/types.ts';
@@ -47,11 +48,25 @@ export class LocalControlPlane extends routedClass((_, route) => desktopFallback
     const nested = (name: string, nestedParams: unknown, readOnly: boolean) =>
       this.#exec({ tenantId, appId, operationName: name, params: nestedParams, readOnly, ctx }, scope.access);
     const timeout = new AbortController();
+    const timeLimit = opExecBudgetMs(request);
+    const startedAt = performance.now();
     const run = this.#executor.run(
-      { opName: operationName, appId, body, codeHash, params, scope: displayScopeOf(scope), signal: timeout.signal },
+      {
+        opName: operationName,
+        appId,
+        body,
+        codeHash,
+        params,
+        scope: displayScopeOf(scope),
+        signal: timeout.signal,
+        async onLateCalls(ended) {
+          await withTimeout(timeLimit - (performance.now() - startedAt), ended, undefined);
+          timeout.abort();
+        },
+      },
       new LocalOpFacade(scope, nested, this.#cloud),
     );
-    const envelope = await withWallTimeout(run, opExecBudgetMs(request), () => {
+    const envelope = await withWallTimeout(run, timeLimit, () => {
       const error = opExecTimeoutError(operationName);
       timeout.abort(error);
       return error;

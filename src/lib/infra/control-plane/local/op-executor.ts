@@ -18,6 +18,8 @@ export interface OpRunRequest {
   readonly scope: DisplayScope;
   /** Aborts the run. The reason (an Error or a string) is reported to the caller. */
   readonly signal?: AbortSignal | undefined;
+  /** Called if the body goes on after its answer with calls that it didn't await. Resolves when none is left. */
+  readonly onLateCalls?: ((ended: Promise<void>) => void) | undefined;
 }
 
 /** Handles a body's calls in the host. Never throws: errors are returned as envelopes. */

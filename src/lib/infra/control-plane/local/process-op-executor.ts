@@ -41,6 +41,9 @@ interface Run {
   readonly facade: OpFacade;
   /** Resolves when all of this run's calls so far have started. */
   callsStarted: Promise<void> | undefined;
+  /** Gives the caller its result, while calls that the body didn't await go on. */
+  readonly answer: (envelope: OpEnvelope) => void;
+  /** Ends the run, with this result if the caller has none yet. */
   readonly finish: (envelope: OpEnvelope) => void;
 }
 
@@ -64,7 +67,7 @@ export class ProcessOpExecutor implements OpExecutor {
     };
   }
 
-  async run({ signal, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
+  async run({ signal, onLateCalls, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
     const { maxTextLength } = this.#options;
     const message = { ...request, params: writeJson(params), scope: JSON.stringify(scope), maxTextLength };
     if ((message.params?.length ?? 0) > maxTextLength) return failure('The parameters are too large.');
@@ -77,14 +80,28 @@ export class ProcessOpExecutor implements OpExecutor {
     if (!this.#reserve(size)) return BUFFER_FULL;
     const id = randomUUID();
     return new Promise(resolve => {
-      const abort = () => this.#tearDown(child, failure(`op '${message.opName}' aborted: ${abortText(signal)}`));
+      const ended = Promise.withResolvers<void>();
+      let isAnswered = false;
+      const abort = () => {
+        const outcome = failure(`op '${message.opName}' aborted: ${abortText(signal)}`);
+        // Late calls aren't worth the other runs of the process.
+        if (isAnswered) finish(outcome);
+        else this.#tearDown(child, outcome);
+      };
       signal?.addEventListener('abort', abort, { once: true });
+      const answer = (envelope: OpEnvelope) => {
+        if (isAnswered) return;
+        isAnswered = true;
+        resolve(envelope);
+        onLateCalls?.(ended.promise);
+      };
       const finish = (envelope: OpEnvelope) => {
         child.runs.delete(id);
         signal?.removeEventListener('abort', abort);
         resolve(envelope);
+        ended.resolve();
       };
-      child.runs.set(id, { facade, callsStarted: undefined, finish });
+      child.runs.set(id, { facade, callsStarted: undefined, answer, finish });
       void child.handle.postMessage({ t: 'run', id, ...message }).then(() => this.#release(size));
     });
   }
@@ -134,13 +151,17 @@ export class ProcessOpExecutor implements OpExecutor {
   #receive(child: Child, message: unknown): void {
     if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
     else if (isMessage(message, 'done')) void this.#finish(child, message);
+    else if (isMessage(message, 'end')) child.runs.get(message.id)?.finish(CLOSED);
   }
 
   /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
-  async #finish(child: Child, { id, envelope }: Message<'done'>): Promise<void> {
+  async #finish(child: Child, { id, envelope, hasLateCalls }: Message<'done'>): Promise<void> {
     const run = child.runs.get(id);
-    await run?.callsStarted;
-    run?.finish(readEnvelope(envelope, this.#options));
+    if (!run) return;
+    await run.callsStarted;
+    const outcome = readEnvelope(envelope, this.#options);
+    if (hasLateCalls) run.answer(outcome);
+    else run.finish(outcome);
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
@@ -226,6 +247,7 @@ const STRING_FIELDS: { readonly [T in RunnerMessage['t']]: readonly string[] } =
   ready: [],
   dispatch: ['id', 'callId', 'method'],
   done: ['id', 'envelope'],
+  end: ['id'],
 };
 
 function isMessage<T extends RunnerMessage['t']>(message: unknown, t: T): message is Message<T> {

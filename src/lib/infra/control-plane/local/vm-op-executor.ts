@@ -17,7 +17,7 @@ export class VmOpExecutor implements OpExecutor {
   async run({ opName, appId, body, codeHash, params, scope }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
     const limits = DEFAULT_SIZE_LIMITS;
     const texts = { params: writeJson(params), scope: JSON.stringify(scope), maxTextLength: limits.maxTextLength };
-    const envelope = await this.#sandbox.run({ opName, appId, body, codeHash, ...texts }, (method, text) =>
+    const { envelope } = await this.#sandbox.run({ opName, appId, body, codeHash, ...texts }, (method, text) =>
       answerCall(facade, method, text, limits),
     );
     return readEnvelope(envelope, limits);

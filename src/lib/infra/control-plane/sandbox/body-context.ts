@@ -15,7 +15,7 @@ export interface BodyListener {
   onDone(run: number, envelope: Json): void;
 }
 
-export type BodyContext = Pick<ContextFunctions, 'startRun' | 'answerCall'>;
+export type BodyContext = Pick<ContextFunctions, 'startRun' | 'answerCall' | 'endRun'>;
 
 type Primitive = string | number | boolean | undefined;
 const isPrimitive = (value: unknown) => typeof value !== 'function' && (typeof value !== 'object' || value === null);

@@ -6,12 +6,24 @@ import type { HostMessage, Json } from './runner-messages.ts';
 export type SandboxRun = Omit<Extract<HostMessage, { t: 'run' }>, 't' | 'id'>;
 export type SandboxDispatch = (method: string, params: Json | undefined) => Promise<Json>;
 
+export interface SandboxOutcome {
+  readonly envelope: Json;
+  /** If the body goes on with calls that it didn't await: resolves when none is left. */
+  readonly lateCalls: Promise<void> | undefined;
+}
+
 interface Run {
   readonly context: BodyContext;
   readonly maxTextLength: number;
   readonly dispatch: SandboxDispatch;
-  readonly finish: (envelope: Json) => void;
+  readonly finish: (outcome: SandboxOutcome) => void;
+  readonly ended: PromiseWithResolvers<void>;
+  /** The calls without an answer, and the body until it has finished. */
+  pending: number;
 }
+
+/** Waits for all steps that a body can take by itself: `nextTick` runs after the promises' reactions. */
+const untilIdle = () => new Promise<void>(resolve => process.nextTick(resolve));
 
 /** Runs bodies in `vm` contexts, cached per app and body. */
 export class OpSandbox {
@@ -24,17 +36,17 @@ export class OpSandbox {
     this.#maxCached = maxCached;
   }
 
-  /** Resolves with the run's result envelope. */
-  run(request: SandboxRun, dispatch: SandboxDispatch): Promise<Json> {
+  run(request: SandboxRun, dispatch: SandboxDispatch): Promise<SandboxOutcome> {
     return new Promise(finish => {
       let context: BodyContext;
       try {
         context = this.#contextFor(request);
       } catch (error) {
-        return finish(failure(messageOf(error)));
+        return finish({ envelope: failure(messageOf(error)), lateCalls: undefined });
       }
       const run = ++this.#runCount;
-      this.#runs.set(run, { context, maxTextLength: request.maxTextLength, dispatch, finish });
+      const ended = Promise.withResolvers<void>();
+      this.#runs.set(run, { context, maxTextLength: request.maxTextLength, dispatch, finish, ended, pending: 1 });
       context.startRun(run, request.params, request.scope);
     });
   }
@@ -45,11 +57,7 @@ export class OpSandbox {
     if (cached) return cached;
     const created = createBodyContext(body, `${appId}/${opName}`, {
       onCall: (run, call, method, params) => void this.#call(run, call, method, params),
-      onDone: (id, envelope) => {
-        const run = this.#runs.get(id);
-        run?.finish(envelope.length > run.maxTextLength ? failure('The result is too large.') : envelope);
-        this.#runs.delete(id);
-      },
+      onDone: (run, envelope) => void this.#finish(run, envelope),
     });
     const [oldest] = this.#contexts.keys();
     if (oldest !== undefined && this.#contexts.size >= this.#maxCached) this.#contexts.delete(oldest);
@@ -57,13 +65,32 @@ export class OpSandbox {
     return created;
   }
 
-  /** Ignores calls from a finished run, which a leftover timer may still make. */
+  /** Ignores calls from a run that has ended, which a leftover timer may still make. */
   async #call(id: number, call: number, method: string, params: Json | undefined): Promise<void> {
     const run = this.#runs.get(id);
     if (!run) return;
     const tooLong =
       Math.max(method.length, params?.length ?? 0) > run.maxTextLength && failure('The parameters are too large.');
+    run.pending++;
     run.context.answerCall(id, call, tooLong || (await run.dispatch(method, params)));
+    await this.#settle(id, run);
+  }
+
+  async #finish(id: number, result: Json): Promise<void> {
+    const run = this.#runs.get(id);
+    if (!run) return;
+    const envelope = result.length > run.maxTextLength ? failure('The result is too large.') : result;
+    await this.#settle(id, run);
+    run.finish({ envelope, lateCalls: this.#runs.has(id) ? run.ended.promise : undefined });
+  }
+
+  /** Ends the run if this was the last thing pending, and leads to no further call. */
+  async #settle(id: number, run: Run): Promise<void> {
+    run.pending--;
+    await untilIdle();
+    if (run.pending > 0 || !this.#runs.delete(id)) return;
+    run.context.endRun(id);
+    run.ended.resolve();
   }
 }
 

@@ -31,6 +31,8 @@ export type RunnerMessage =
       readonly method: string;
       readonly params?: Json | undefined;
     }
-  | { readonly t: 'done'; readonly id: string; readonly envelope: Json };
+  | { readonly t: 'done'; readonly id: string; readonly envelope: Json; readonly hasLateCalls: boolean }
+  /** Follows a "done" with late calls, which the body didn't await: none is left. */
+  | { readonly t: 'end'; readonly id: string };
 
 export type OpRunnerMessage = HostMessage | RunnerMessage;

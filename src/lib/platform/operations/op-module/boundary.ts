@@ -23,6 +23,8 @@ export interface ContextFunctions {
   readonly setBody: (value: unknown) => void;
   readonly startRun: (run: number, params: string | undefined, scope: string) => void;
   readonly answerCall: (run: number, call: number, envelope: string) => void;
+  /** From now on, the run's calls are ignored. */
+  readonly endRun: (run: number) => void;
   readonly fireTimer: (timer: number) => void;
   readonly settleCrypto: (task: number, ok: boolean, text: string) => void;
 }

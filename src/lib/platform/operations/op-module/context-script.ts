@@ -106,6 +106,7 @@ function installGlobals(installers: typeof INSTALLERS): InstallRuntime {
       setBody: runs.setBody,
       startRun: catchAll(runs.startRun),
       answerCall: catchAll(runs.answerCall),
+      endRun: catchAll(runs.endRun),
       fireTimer: catchAll(timers.fireTimer),
       settleCrypto: catchAll(crypto.settleCrypto),
     };

@@ -9,7 +9,7 @@ export function installRuns(
   callHost: HostFunctions['callHost'],
   finishRun: HostFunctions['finishRun'],
   refuse: typeof refuseLostFilter,
-): Pick<ContextFunctions, 'setBody' | 'startRun' | 'answerCall'> {
+): Pick<ContextFunctions, 'setBody' | 'startRun' | 'answerCall' | 'endRun'> {
   const { parse, stringify } = JSON;
   const { defineProperty } = Object;
   const EXPECTED = Symbol.for('kivo.expectedError');
@@ -29,7 +29,7 @@ export function installRuns(
       new Promise<unknown>((resolve, reject) => {
         const sent = stringify(params) as string | undefined;
         const waiting = runs[run];
-        // The run has finished, so this call never settles.
+        // The run has ended, so this call never settles.
         if (!waiting) return;
         const id = ++callCount;
         waiting[id] = envelope => (envelope.ok ? resolve(envelope.value) : reject(hostError(envelope)));
@@ -99,9 +99,7 @@ export function installRuns(
     },
     async startRun(run, params, scope) {
       runs[run] = Object.create(null);
-      const envelope = await runOp(run, params, scope);
-      delete runs[run];
-      finishRun(run, envelope);
+      finishRun(run, await runOp(run, params, scope));
     },
     answerCall(run, call, envelope) {
       const waiting = runs[run];
@@ -109,6 +107,9 @@ export function installRuns(
       if (!settle) return;
       delete waiting[call];
       settle(parse(envelope));
+    },
+    endRun(run) {
+      delete runs[run];
     },
   };
 }

@@ -3,7 +3,7 @@ const LATE_WRITE_EVENT = 'kivo:late-write';
 /** Undefined in headless runs. */
 declare const window: EventTarget | undefined;
 
-/** Tells the session on screen that one which has left it has changed the app's data. */
+/** Tells the session on screen about a write by one that has left it, or by an operation that had returned. */
 export function notifyLateWrite(appId: string): void {
   if (typeof window !== 'undefined') window.dispatchEvent(new CustomEvent(LATE_WRITE_EVENT, { detail: appId }));
 }
