@@ -39,5 +39,6 @@ export function asExpectedAppDataError(failure: unknown): ExpectedError | null {
 /** The field in a collection index's name, otherwise the first column in SQLite's message. */
 function conflictingField(message: string): string | null {
   const match = /ix_[0-9a-f]{32}_([\w$]+)/.exec(message) ?? /constraint failed:\s*\w+\.([\w$]+)/i.exec(message);
-  return match?.[1] ?? null;
+  const [, field = null] = match ?? [];
+  return field?.startsWith('$') ? Buffer.from(field.slice(1), 'hex').toString() : field;
 }

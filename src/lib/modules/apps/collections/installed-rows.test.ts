@@ -44,14 +44,22 @@ describe('seed rows', () => {
 describe('a unique field', () => {
   const violation = { code: 'unique_violation', details: { field: 'code' } };
 
-  test('holds from the install until the document drops it', async () => {
-    await install({ unique: ['code', "not') indexable"] });
-    await insert('a');
-    await expect(insert('a')).rejects.toMatchObject(violation);
-    await install({});
-    await insert('a');
-    expect(await codes()).toEqual(['a', 'a']);
-  });
+  test.for(['code', 'größe', 'Mitglieds-Nr', `"it's" \\ $`])(
+    '%s holds from the install until the document drops it',
+    async field => {
+      const add = (value: string) => device.db('insert', { rows: [{ [field]: value }] });
+      await install({ unique: [field] });
+      await add('a');
+      await add('b');
+      await expect(add('a')).rejects.toMatchObject({
+        message: `A row with this "${field}" already exists (the "${field}" field must be unique).`,
+        details: { field },
+      });
+      await install({});
+      await add('a');
+      expect(await device.db('query')).toHaveLength(3);
+    },
+  );
 
   test('replaces the automatic index, as soon as no rows clash', async () => {
     await install({});

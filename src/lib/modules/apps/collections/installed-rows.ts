@@ -7,7 +7,7 @@ import { atomicWrite, db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { type AppData, isRowAuditKey } from '#platform/dsl/document/data.ts';
 import { type AppScope, ensureCollection, findCollection, newCollection } from './registry.ts';
-import { collectionTable, createTableSql, fieldIndexName, isIndexableField, jsonExtractSql } from './store.ts';
+import { collectionTable, createTableSql, fieldIndexName, indexExpression, jsonExtractSql } from './store.ts';
 
 type Row = Readonly<Record<string, unknown>>;
 
@@ -24,7 +24,7 @@ export async function applyDeclaredCollections(app: AppScope, declared: AppData[
   // schema, all other connections read that again.
   await transaction(creations);
   for (const { id, name } of await db.select().from(collections).where(eq(collections.appId, app.appId))) {
-    await syncUniqueIndexes(id, name, ownField(declared, name)?.unique?.filter(isIndexableField) ?? []);
+    await syncUniqueIndexes(id, name, ownField(declared, name)?.unique ?? []);
   }
 }
 
@@ -54,7 +54,7 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
       await transaction([
         createTableSql(collectionId),
         sql`DROP INDEX IF EXISTS ${sql.identifier(index)}`,
-        sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${jsonExtractSql(field)})`,
+        sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${sql.raw(indexExpression(field))})`,
       ]);
     } catch (error) {
       if (!asExpectedAppDataError(error)) throw error;

@@ -19,8 +19,9 @@ function hexDigitsOf(collectionId: string): string {
 
 export const collectionTable = (collectionId: string): string => `c_${hexDigitsOf(collectionId)}`;
 
+/** SQLite names only the index when a unique field clashes. A name that isn't plain follows a `$` as UTF-8 in hex. */
 export const fieldIndexName = (collectionId: string, field: string): string =>
-  `ix_${hexDigitsOf(collectionId)}_${field}`;
+  `ix_${hexDigitsOf(collectionId)}_${isIndexableField(field) ? field : `$${Buffer.from(field).toString('hex')}`}`;
 
 export function createTableSql(collectionId: string): SQL {
   const columns =
@@ -81,7 +82,7 @@ export async function ensureCompositeIndex(
   const name = single
     ? fieldIndexName(collectionId, first)
     : `ixq_${digits}_${ownerKeyLead ? 'o' : ''}${fieldsToken(fields)}`;
-  const expressions = fields.map(field => `json_extract(data, ${literalPath(field)})`);
+  const expressions = fields.map(indexExpression);
   if (ownerKeyLead) expressions.unshift('owner_key');
   const table = collectionTable(collectionId);
   return indexCreations.run(collectionId, async () => {
@@ -105,14 +106,18 @@ export const fieldsToken = (fields: readonly string[]): string =>
 export const viewerOwnerKey = ({ kind, id }: { readonly kind: 'user' | 'guest'; readonly id: string }): string =>
   `${kind === 'user' ? 'u' : 'g'}:${id}`;
 
-const literalPath = (field: string) => `'$.${field}'`;
+const literalPath = (field: string) => `'${quotedPath(field).replaceAll("'", "''")}'`;
+const quotedPath = (field: string) => `$.${isIndexableField(field) ? field : JSON.stringify(field)}`;
+
+/** An index can't have parameters. */
+export const indexExpression = (field: string): string => `json_extract(data, ${literalPath(field)})`;
 
 /**
  * The JSON path of a field. SQLite only uses an expression index if the query repeats the expression literally, so
  * indexable names are inlined. Other names are bound as parameters.
  */
 export const jsonPathSql = (field: string): SQL =>
-  isIndexableField(field) ? sql.raw(literalPath(field)) : sql`${`$.${JSON.stringify(field)}`}`;
+  isIndexableField(field) ? sql.raw(literalPath(field)) : sql`${quotedPath(field)}`;
 
 export const jsonExtractSql = (field: string): SQL => sql`json_extract(data, ${jsonPathSql(field)})`;
 export const jsonTypeSql = (field: string): SQL => sql`json_type(data, ${jsonPathSql(field)})`;
