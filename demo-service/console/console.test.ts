@@ -27,7 +27,9 @@ test('an enabled task runs at its time every day, on top of the seed rows, until
   const setEnabled = (enabled: boolean) => call('PUT /api/apps/:appId/schedules', {}, { taskId: 'task', enabled });
 
   await setEnabled(true);
-  await vi.advanceTimersByTimeAsync(26 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(2 * 3_600_000);
+  const afterOneRun = app.collections.log;
+  await vi.advanceTimersByTimeAsync(24 * 3_600_000);
   await setEnabled(false);
   await vi.advanceTimersByTimeAsync(48 * 3_600_000);
   expect(app.tasks.get('task')?.runs).toMatchObject([
@@ -35,6 +37,7 @@ test('an enabled task runs at its time every day, on top of the seed rows, until
     { error: null, startedAt: '2026-03-14T09:00:00.000Z' },
   ]);
   expect(app.collections.log).toHaveLength(3);
+  expect(app.collections.log).toEqual(expect.arrayContaining(afterOneRun ?? []));
 });
 
 test("a version's access review tells whether it differs from the live version", async () => {

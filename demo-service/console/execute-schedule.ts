@@ -59,6 +59,11 @@ async function loadRows(scope: AppScope, spec: AppSpec, rowsByName: ServiceApp['
   const now = new Date();
   await db.insert(users).values({ id: ownerId, email: ownerId, createdAt: now });
   await db.insert(apps).values({ id, ownerId, slug: id, name: id, spec, createdAt: now, updatedAt: now });
-  await applyDeclaredCollections(scope, spec.data?.collections);
-  for (const [name, rows] of Object.entries(rowsByName)) await replaceCopiedRows(scope, name, rows);
+  // Without the seed rows of these collections, or the app's rows would take over their new ids.
+  const declared = Object.entries(spec.data?.collections ?? {}).map(([name, { seed, ...collection }]) => [
+    name,
+    { ...collection, seed: Object.hasOwn(rowsByName, name) ? [] : seed },
+  ]);
+  await applyDeclaredCollections(scope, Object.fromEntries(declared));
+  await replaceCopiedRows(scope, rowsByName);
 }

@@ -36,10 +36,6 @@ export async function syncCollectionsFromCloud(
 ): Promise<number> {
   const [data, account] = await Promise.all([cloud.appData(appId), cloud.me()]);
   const scope = { appId, collectionIds: await collectionIdsOf(appId) };
-  let written = 0;
-  for (const [name, rows] of Object.entries(data)) {
-    const copies = rows.filter(isPlainRecord);
-    written += await runAppTask(scope, 'replaceCopiedRows', { tenantId, appId }, name, copies, account?.id);
-  }
-  return written;
+  const copies = Object.fromEntries(Object.entries(data).map(([name, rows]) => [name, rows.filter(isPlainRecord)]));
+  return runAppTask(scope, 'replaceCopiedRows', { tenantId, appId }, copies, account?.id);
 }

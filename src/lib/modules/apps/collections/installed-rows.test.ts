@@ -79,7 +79,7 @@ describe('a unique field', () => {
 
 describe('rows copied from the service', () => {
   const copy = (rows: Record<string, unknown>[]) =>
-    replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, 'items', rows);
+    replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, { items: rows });
 
   test('replace the sample rows, but not rows that were added here', async () => {
     await install({ unique: ['code'], seed: [{ code: 'seed' }] });
@@ -117,6 +117,61 @@ describe('rows copied from the service', () => {
     await device.db('update', { where: { code: 'b' }, patch: { code: 'edited' } });
     expect(await copy([{ code: 'b' }])).toBe(0);
     expect(await codes()).toEqual(['edited', 'mine']);
+  });
+
+  test('keep the ids by which own rows and other copies name them', async () => {
+    const collections = {
+      projects: { schema: {}, seed: [{ name: 'Work', tags: ['a'] }, { name: 'Home' }, { name: 'Home' }] },
+      tasks: { schema: {} },
+    };
+    await device.apps.installSpec({ spec: notesSpec({ data: { collections } }), source: 'local' });
+    type Found = { _id: string; name?: string; project?: string; also?: string[] };
+    const read = async (collection: string) => (await device.db('query', { collection })) as Found[];
+    const [work, ...homes] = (await read('projects')).map(({ _id }) => _id);
+    const [home = ''] = homes;
+    await device.db('insert', { collection: 'tasks', rows: [{ project: work }, { project: home }] });
+    const own = await read('tasks');
+
+    /** What tasks name: the names of their projects. */
+    async function sync(projects: object[]) {
+      const tasks = [{ _id: 't', project: 's-work', also: ['s-home-1', 's-home-2', 's-new'] }];
+      await replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, { tasks, projects } as never);
+      const names = new Map((await read('projects')).map(({ _id, name }) => [_id, name]));
+      const found = await read('tasks');
+      expect(found).toEqual(expect.arrayContaining(own));
+      return found.map(({ project = '', also = [] }) => [project, ...also].map(id => names.get(id)));
+    }
+    const copied = (name: string, more = {}) => ({
+      _id: 's-work',
+      _version: 4,
+      tags: ['a'],
+      name,
+      _createdBy: 'x',
+      ...more,
+    });
+    const others = [
+      { _id: 's-home-1', name: 'Home' },
+      { _id: 's-home-2', name: 'Home' },
+      { _id: 's-new', name: 'New' },
+    ];
+    expect(await sync([copied('Work'), ...others])).toEqual([['Work'], ['Home'], ['Work', 'Home', 'Home', 'New']]);
+    expect(new Set((await read('projects')).map(({ _id }) => _id))).toEqual(new Set([work, ...homes, 's-new']));
+    // The service's changes still arrive.
+    expect(await sync([copied('Office'), ...others])).toEqual([
+      ['Office'],
+      ['Home'],
+      ['Office', 'Home', 'Home', 'New'],
+    ]);
+
+    vi.advanceTimersByTime(1);
+    await device.db('update', { collection: 'projects', where: { _id: home }, patch: { name: 'House' } });
+    const edited = await read('projects');
+    expect((await sync([copied('Work'), ...others])).map(names => names.toSorted())).toEqual([
+      ['Office'],
+      ['House'],
+      ['Home', 'House', 'New', 'Office'],
+    ]);
+    expect(await read('projects')).toEqual(edited);
   });
 
   test('leave the old rows in place when the disk is full', async () => {
