@@ -13,6 +13,8 @@ function project(timeout: number, test: TestProjectInlineConfiguration['test']):
 
 export default defineConfig({
   test: {
+    // People's own apps aren't part of the project.
+    exclude: [...defaultExclude, 'my-apps/**'],
     // Type stripping, the permission model and child processes behave as in the host only in real processes.
     pool: 'forks',
     // Starting a process and importing the modules again for each file took as long as the unit tests themselves.
@@ -20,7 +22,8 @@ export default defineConfig({
     // The default leaves one core free, so two cores would run one file at a time.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     env: {
-      // Keep hosts under test out of the developer's desktop session and keyring.
+      // Keep hosts under test out of the developer's own apps, desktop session and keyring.
+      KIVO_EXAMPLES_DIR: 'examples',
       ...{ DBUS_SESSION_BUS_ADDRESS: '', XDG_RUNTIME_DIR: '', DISPLAY: '', WAYLAND_DISPLAY: '' },
       // Tests expect English.
       ...{ LC_ALL: 'C.UTF-8', LANGUAGE: '' },
@@ -31,7 +34,7 @@ export default defineConfig({
       project(60_000, {
         name: 'unit',
         include: ['**/*.test.{js,ts,tsx}'],
-        exclude: [...defaultExclude, ...BROWSER_TESTS, ...E2E_TESTS],
+        exclude: [...BROWSER_TESTS, ...E2E_TESTS],
         // West of UTC, where a date that is parsed as UTC midnight shows as the previous day.
         env: { TZ: 'America/New_York' },
       }),

@@ -95,7 +95,7 @@ describe('examples', () => {
 
   test('the bundled ones are all valid and run on this host', async () => {
     const warn = vi.spyOn(console, 'warn');
-    await new Examples(service).publish();
+    await new Examples(service, 'examples').publish();
     expect(warn).not.toHaveBeenCalled();
     expect([...service.apps.keys()]).toEqual(expect.arrayContaining(['invoice-book', 'reading-list']));
     for (const { spec } of service.apps.values()) expect(checkSpecAgainstHost(spec).report.missing).toEqual([]);
@@ -105,7 +105,6 @@ describe('examples', () => {
     write('a.json', '{\n  "version": oops\n}');
     write('b.json', appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text' }] } } }));
     write('c.json', `\uFEFF${JSON.stringify(appSpec())}`);
-    write('d.json', appSpec());
     const input = { type: 'TextInput', bindto: 'name' };
     write('e.json', appSpec({ meta: { id: 'e', name: 'E' }, pages: { main: { type: 'Page', children: [input] } } }));
     const add = { description: 'Adds', body: 'return params.a + params.b;' };
@@ -116,19 +115,20 @@ describe('examples', () => {
     write('h.json', appSpec({ meta: { id: 'h', name: 'H' } }));
     mkdirSync(join(folder, 'h'));
     write('h/Über uns.png', '');
+    mkdirSync(join(folder, 'own'));
+    write('own/d.json', appSpec());
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    await new Examples(service, folder).publish();
-    await new Examples(service, join(folder, 'none')).publish();
+    await new Examples(service, folder, join(folder, 'own'), join(folder, 'none')).publish();
     expect([...service.apps.keys()]).toEqual(['app', 'e', 'f']);
     expect(warn.mock.calls).toEqual([
       [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
       [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
-      [expect.stringMatching(/^Skipped .*d\.json: meta\.id: c\.json already has the id "app"$/)],
       [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
       [expect.stringMatching(/f\.json: operations\.add\.body is no "async \(params, ctx\) => \{ … \}" that can run: /)],
       [expect.stringMatching(/^Skipped .*g\.json: operations\.save\.body: .* did you mean "platform\.db\.insert"\?$/)],
       [expect.stringMatching(/^Skipped .*h\.json: the name "Über uns\.png" may only have ASCII letters/)],
-      [expect.stringMatching(/^The demo service offers no apps: .*none/)],
+      [expect.stringMatching(/^Skipped own\/d\.json: meta\.id: .*\/c\.json already has the id "app"$/)],
+      [expect.stringMatching(/^The demo service offers no apps from none\//)],
     ]);
   });
 

@@ -9,39 +9,42 @@ import { validateOperationBody } from '#platform/operations/operation-body.ts';
 import { mimeTypeOf } from '#rarezaz/main/apps/packages.ts';
 import { draftVersionId, type ServiceFile, type ServiceState } from './service-state.ts';
 
-const EXAMPLES_FOLDER = join(import.meta.dirname, '..', 'examples');
+/** The examples, and the folder for people's own apps, which Git and all checks ignore. */
+export const APP_FOLDERS = ['examples', 'my-apps'].map(name => join(import.meta.dirname, '..', name));
 
-/** A folder of documents for the service: each `<name>.json`, with the files in `<name>/` as its assets. */
+/** Folders of documents for the service: each `<name>.json`, with the files in `<name>/` as its assets. */
 export class Examples {
   readonly #service: ServiceState;
-  readonly #folder: string;
+  readonly #folders: readonly string[];
   /** The version that was last published of each file, by app id. The app itself may have been edited since. */
   readonly #versions = new Map<string, string>();
 
-  constructor(service: ServiceState, folder = EXAMPLES_FOLDER) {
+  constructor(service: ServiceState, ...folders: readonly string[]) {
     this.#service = service;
-    this.#folder = folder;
+    this.#folders = folders;
   }
 
   /** Publishes new and edited documents. An invalid one is reported in one line and skipped. */
   async publish(): Promise<void> {
-    const names = await listFiles(this.#folder).catch(error => {
-      console.warn(`The demo service offers no apps: ${errorMessage(error)}`);
-      return [];
-    });
     const fileById = new Map<string, string>();
-    for (const name of names) {
-      if (!name.endsWith('.json')) continue;
-      try {
-        await this.#publish(name, fileById);
-      } catch (error) {
-        console.warn(`Skipped ${basename(this.#folder)}/${name}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
+    for (const folder of this.#folders) {
+      const names = await listFiles(folder).catch(error => {
+        console.warn(`The demo service offers no apps from ${basename(folder)}/: ${errorMessage(error)}`);
+        return [];
+      });
+      for (const name of names) {
+        if (!name.endsWith('.json')) continue;
+        const file = `${basename(folder)}/${name}`;
+        try {
+          await this.#publish(join(folder, name), file, fileById);
+        } catch (error) {
+          console.warn(`Skipped ${file}: ${errorMessage(error).replace(/\s+/g, ' ')}`);
+        }
       }
     }
   }
 
-  async #publish(name: string, fileById: Map<string, string>): Promise<void> {
-    const path = join(this.#folder, name);
+  async #publish(path: string, file: string, fileById: Map<string, string>): Promise<void> {
     // TextDecoder drops the byte order mark that some editors write.
     const document = JSON.parse(new TextDecoder().decode(await readFile(path)));
     const parsed = AppSpecSchema.safeParse(document);
@@ -49,7 +52,7 @@ export class Examples {
     const { id } = parsed.data.meta;
     const other = fileById.get(id);
     if (other !== undefined) throw new Error(`meta.id: ${other} already has the id "${id}"`);
-    fileById.set(id, name);
+    fileById.set(id, file);
     if (!checkSpecAgainstHost(document).report.ok) {
       throw new Error(findMistakes(document, parsed.data).join('; ') || 'it needs a newer version of Kivo Rarezaz');
     }
@@ -57,7 +60,7 @@ export class Examples {
     const version = draftVersionId({ spec: document, assets });
     if (this.#versions.get(id) === version) return;
     this.#versions.set(id, version);
-    for (const line of findMistakes(document, parsed.data)) console.warn(`${basename(this.#folder)}/${name}: ${line}`);
+    for (const line of findMistakes(document, parsed.data)) console.warn(`${file}: ${line}`);
     this.#service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
   }
 }

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path/posix';
 import { checkFileImport, checkLocation, checkPackageImport } from './import-rules.js';
 import { root } from './setup.js';
 
-const NOT_SOURCES = /^(\..*|node_modules|dist)$/;
+const NOT_SOURCES = /^(\..*|node_modules|dist|my-apps)$/;
 const IMPORT =
   /^\s*(?:import|export)\s+(type\s+)?(?:[\w*{][^'";]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*[,)]/gm;
 

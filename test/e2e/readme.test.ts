@@ -1,21 +1,32 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { EXAMPLE_DOCUMENT } from '../../scripts/reference-example.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
+const ROOT = join(import.meta.dirname, '../..');
+const README = readFileSync(join(ROOT, 'README.md'), 'utf8');
+
 test("the README's app document installs and works as the README says", async () => {
-  const readme = readFileSync(join(import.meta.dirname, '../../README.md'), 'utf8');
-  const examples = mkdtempSync(join(tmpdir(), 'examples-'));
-  writeFileSync(join(examples, 'shopping.json'), /```json\n(.*?)```/s.exec(readme)?.[1] ?? '');
-  const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: examples });
+  // A copy of the project, so that the developer's own apps stay out of the test.
+  const copy = mkdtempSync(join(tmpdir(), 'project-'));
+  for (const name of readdirSync(ROOT))
+    if (!/^(dist|my-apps)$/.test(name)) symlinkSync(join(ROOT, name), join(copy, name));
+  cpSync(join(ROOT, 'dist'), join(copy, 'dist'), { recursive: true });
+  const [, file = '', document = ''] = /Save this as `(.*?)`.*?```json\n(.*?)```/s.exec(README) ?? [];
+  mkdirSync(dirname(join(copy, file)));
+  writeFileSync(join(copy, file), document);
+  const host = new RunningHost({ KIVO_CLOUD_URL: '', KIVO_EXAMPLES_DIR: undefined });
   onTestFinished(async () => {
     await host.remove();
-    rmSync(examples, { recursive: true });
+    rmSync(copy, { recursive: true });
   });
 
-  await host.start();
+  await host.startWith(env =>
+    spawn(process.execPath, [join(copy, 'dist/host/start.js')], { env, stdio: ['ignore', 'ignore', 'pipe'] }),
+  );
   const launchpad = await host.window(/^\/$/);
   await launchpad.getByRole('listitem').getByRole('button', { name: 'Shopping list' }).click();
   for (const name of ['Install', 'Run']) await launchpad.getByRole('button', { name, exact: true }).click();
