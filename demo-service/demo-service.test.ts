@@ -105,8 +105,11 @@ describe('examples', () => {
     write('a.json', '{\n  "version": oops\n}');
     write('b.json', appSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text' }] } } }));
     write('c.json', `\uFEFF${JSON.stringify(appSpec())}`);
-    const input = { type: 'TextInput', bindto: 'name' };
-    write('e.json', appSpec({ meta: { id: 'e', name: 'E' }, pages: { main: { type: 'Page', children: [input] } } }));
+    const children = [
+      { type: 'TextInput', bindto: 'name' },
+      { type: 'Image', asset: 'logo.png' },
+    ];
+    write('e.json', appSpec({ meta: { id: 'e', name: 'E' }, pages: { main: { type: 'Page', children } } }));
     const add = { description: 'Adds', body: 'return params.a + params.b;' };
     write('f.json', appSpec({ meta: { id: 'f', name: 'F' }, operations: { add } }));
     // The host would refuse to install it, with a message about its own version.
@@ -124,6 +127,7 @@ describe('examples', () => {
       [expect.stringMatching(/^.*a\.json: .*JSON.*$/)],
       [expect.stringMatching(/^.*b\.json: .*pages\.main\.children\.0\.content.*$/)],
       [expect.stringMatching(/e\.json: pages\.main\.children\.0\.bindto is ignored: did you mean "bindTo"\?$/)],
+      [expect.stringMatching(/e\.json: pages\.main\.children\.1\.asset: .* has no file "logo\.png"$/)],
       [expect.stringMatching(/f\.json: operations\.add\.body is no "async \(params, ctx\) => \{ … \}" that can run: /)],
       [expect.stringMatching(/^Skipped .*g\.json: operations\.save\.body: .* did you mean "platform\.db\.insert"\?$/)],
       [expect.stringMatching(/^Skipped .*h\.json: the name "Über uns\.png" may only have ASCII letters/)],

@@ -53,25 +53,26 @@ export class Examples {
     const other = fileById.get(id);
     if (other !== undefined) throw new Error(`meta.id: ${other} already has the id "${id}"`);
     fileById.set(id, file);
-    if (!checkSpecAgainstHost(document).report.ok) {
-      throw new Error(findMistakes(document, parsed.data).join('; ') || 'it needs a newer version of Kivo Rarezaz');
-    }
     const assets = await readAssets(path.slice(0, -'.json'.length));
+    const mistakes = () => findMistakes(document, parsed.data, assets);
+    if (!checkSpecAgainstHost(document).report.ok) {
+      throw new Error(mistakes().join('; ') || 'it needs a newer version of Kivo Rarezaz');
+    }
     const version = draftVersionId({ spec: document, assets });
     if (this.#versions.get(id) === version) return;
     this.#versions.set(id, version);
-    for (const line of findMistakes(document, parsed.data)) console.warn(`${file}: ${line}`);
+    for (const line of mistakes()) console.warn(`${file}: ${line}`);
     this.#service.addApp(document, { assets, isPublished: true }).updatedAt = (await stat(path)).mtime.toISOString();
   }
 }
 
 /** One line for each mistake in a valid document. */
-function findMistakes(document: unknown, { operations = {} }: AppSpec): string[] {
+function findMistakes(document: unknown, { operations = {} }: AppSpec, assets: ReadonlyMap<string, unknown>): string[] {
   const bodies = Object.entries(operations).flatMap(([name, { body }]) => {
     const check = validateOperationBody(body);
     return check.ok ? [] : `operations.${name}.body is no "async (params, ctx) => { … }" that can run: ${check.error}`;
   });
-  return [...authorHints(document), ...bodies];
+  return [...authorHints(document, [...assets.keys()]), ...bodies];
 }
 
 async function readAssets(folder: string): Promise<Map<string, ServiceFile>> {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { ownField } from '#base/records.ts';
 import { COMPONENT_CATALOG, ComponentSchema, PageSchema } from '#platform/dsl/components/catalog.ts';
 import type { ComponentCategory, ComponentDef } from '#platform/dsl/components/node.ts';
-import { AssetRefField, IconName } from '#platform/dsl/components/props.ts';
+import { IconName } from '#platform/dsl/components/props.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import { DesignProposalsSchema } from '#platform/dsl/document/design-proposals.ts';
 import { RarezazMenuItemSchema } from '#platform/dsl/document/rarezaz.ts';
@@ -13,7 +13,16 @@ import { COMPARISONS } from '#platform/dsl/expression/values.ts';
 import { defOf, entryOf } from '#platform/dsl/loading/schema-inspection.ts';
 import { Action, AUTHORABLE_ACTION_KINDS, Expression as Value } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, DataTemplate, StatePath, Template, WriteTarget } from '#platform/dsl/primitives/strings.ts';
+import {
+  AssetName,
+  AssetOrUrl,
+  BareExpression,
+  DataTemplate,
+  LinkTemplate,
+  StatePath,
+  Template,
+  WriteTarget,
+} from '#platform/dsl/primitives/strings.ts';
 import type { OperationDefinition } from '#platform/operations/operation.ts';
 import { PLATFORM_OPERATIONS } from '#platform/operations/registry.ts';
 import { EXAMPLE_DOCUMENT } from './reference-example.ts';
@@ -26,13 +35,13 @@ const NAMED_TYPES = new Map<Schema, string>([
   [Action, 'Action'],
   [Value, 'Value'],
   [LocalizableString, 'Text'],
-  [Template, 'Template'],
+  ...[Template, AssetOrUrl, LinkTemplate].map(kind => [kind, 'Template'] as const),
   [DataTemplate, 'Data'],
   [BareExpression, 'Expression'],
   [StatePath, 'StatePath'],
   [WriteTarget, 'Target'],
   [IconName, 'IconName'],
-  [AssetRefField, 'AssetName'],
+  [AssetName, 'AssetName'],
   [RarezazMenuItemSchema, 'MenuItem'],
   [PageSchema, 'Page'],
   [DesignProposalsSchema, 'notes of the Builder'],

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { Template } from '../primitives/strings.ts';
+import { AssetName, Template } from '../primitives/strings.ts';
 
 export const Size = z.enum(['sm', 'md', 'lg']);
 /** Neutral, green, amber, red and blue. */
@@ -10,8 +10,8 @@ export const CssLength = z.union([z.string(), z.number()]);
 /** A fixed number, or a template read as one. */
 export const Amount = z.union([Template, z.number()]);
 
-/** The name of one of the app's assets. Takes precedence over `src`. */
-export const AssetRefField = z.string().min(1).optional();
+/** Takes precedence over `src`. */
+export const AssetRefField = AssetName.min(1).optional();
 
 export const ICON_NAMES = [
   'check',

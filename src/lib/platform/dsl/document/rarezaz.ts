@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { ActionList } from '../primitives/actions.ts';
 import { LocalizableString } from '../primitives/localizable.ts';
-import { BareExpression } from '../primitives/strings.ts';
+import { AssetName, BareExpression } from '../primitives/strings.ts';
 
 export const RarezazSizeSchema = z.object({
   w: z.int().min(200).max(10_000),
@@ -61,7 +61,7 @@ export const RarezazMenuItemSchema: z.ZodType<RarezazMenuItem> = z.union([
 export const RarezazMenuSchema = z.array(z.object({ label: LocalizableString, items: MenuItems })).max(12);
 
 export const RarezazTraySchema = z.object({
-  icon: z.string().optional().describe('The name of an asset, but not of an SVG picture.'),
+  icon: AssetName.optional().describe('The name of an asset, but not of an SVG picture.'),
   menu: MenuItems.optional(),
   clickAction: z
     .union([z.literal('toggleWindow'), ActionList])

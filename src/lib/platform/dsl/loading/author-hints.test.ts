@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
@@ -23,10 +24,10 @@ test('names every field that validation drops, and what it may have meant', () =
 });
 
 test('finds nothing in a complete document', () => {
-  expect(authorHints(REPAIR_DESK)).toEqual([]);
+  expect(authorHints(REPAIR_DESK, ['bicycle.png'])).toEqual([]);
 });
 
-test.each<[node: Record<string, unknown>, ...hints: string[]]>([
+test.each<[node: Record<string, unknown>, ...hints: unknown[]]>([
   [{ type: 'TextInput', bindTo: 'state.name' }, 'bindTo: "state.name" loses the value: did you mean "name"?'],
   [
     { onClick: [{ type: 'state.set', target: 'state.a.b', value: 1 }] },
@@ -79,7 +80,82 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
     },
     'onClick.0.params.collection: "item" is unknown: did you mean "items"?',
   ],
+  [
+    { type: 'TextInput', bindTo: '{{ state.name }}' },
+    'bindTo: "{{ state.name }}" loses the value: did you mean "name"?',
+  ],
+  [
+    { type: 'TextInput', bindTo: 'amounts.{{ this._id }}' },
+    'bindTo: a path has no {{ }}, so "amounts.{{ this._id }}" is always the same place: to edit one of several rows, copy it to a place such as "row", and save it with platform.db.update',
+  ],
+  [
+    {
+      onClick: [
+        { type: 'state.set', target: '{{ this.name }}', value: 1 },
+        { type: 'assign', target: '{{ state.b.c }}', value: 1 },
+        { type: 'operation.call', operation: 'finish', writeTo: '{{ b }}' },
+      ],
+    },
+    expect.stringMatching(/^onClick\.0\.target: a path has no \{\{ \}\}/),
+    'onClick.1.target: "{{ state.b.c }}" loses the value: did you mean "b.c"?',
+    'onClick.2.writeTo: "{{ b }}" loses the value: did you mean "state.b"?',
+  ],
+  [{ label: '{{ collection.items.cuont }}' }, 'label: "cuont" is unknown: did you mean "count"?'],
+  [
+    { label: '{{ collection.items.filter(this.price > 1).price }}' },
+    `label: each row has its own "price": map('price') lists them`,
+  ],
+  [{ type: 'ChatPanel', agent: 'helpr' }, 'agent: "helpr" is unknown: did you mean "helper"?'],
+  [{ type: 'Image', asset: 'Logo.png' }, expect.stringMatching(/^asset: .* has no file "Logo\.png"$/)],
+  [{ type: 'Card', image: 'rose.jpg', children: [] }, expect.stringMatching(/^image: .* has no file "rose\.jpg"$/)],
+  [{ type: 'Link', to: 'asset:menu.pdf?filename=Menu.pdf' }, expect.stringMatching(/^to: .* has no file "menu\.pdf"$/)],
+  [
+    { onClick: [{ type: 'operation.call', operation: 'platform.rarezaz.pick', params: { kind: 'save' } }] },
+    'onClick.0.operation: "platform.rarezaz.pick" needs meta.rarezaz.permissions.fs.read (e.g. ["picked"])',
+  ],
+  [
+    {
+      type: 'Column',
+      children: [
+        'sum(this.price * this.qty)',
+        'sum(this.price)',
+        'avg()',
+        "filter('done', true)",
+        'count(this.done)',
+      ].map(call => ({ type: 'Text', content: `{{ collection.items.${call} }}` })),
+    },
+    ...['"sum" needs', '"sum" needs', '"avg" needs', '"filter" needs', '"count" ignores'].map(text =>
+      expect.stringContaining(text),
+    ),
+  ],
+  [
+    { type: 'List', source: '{{ range(1, 5) }}', children: [] },
+    'source: "range" ignores 1 of the values in its brackets: range(5).map(this.value + 1) counts from 1 to 5',
+  ],
   // All of these are right.
+  [
+    {
+      type: 'Column',
+      children: [
+        ...['sum(this.field)', "sum('price_' + state.a.b)", "filter('price', '<', 3).length"].map(call => ({
+          type: 'Text',
+          content: `{{ collection.items.${call} }}`,
+        })),
+        ...['logo.png', '{{ this.photo }}', 'https://a.example/b.png', '/c.png', randomUUID()].map(image => ({
+          type: 'Card',
+          image,
+          children: [],
+        })),
+        ...['home', 'asset:logo.png', '#top', 'tel:+431', '{{ this.url }}'].map(to => ({
+          type: 'Link',
+          label: '',
+          to,
+        })),
+        { type: 'Image', asset: 'logo.png' },
+      ],
+    },
+  ],
+  [{ onClick: [{ type: 'operation.call', operation: 'platform.rarezaz.clipboard.write', params: { text: 'a' } }] }],
   [{ onClick: [{ type: 'operation.call', operation: 'platform.db.insert', params: { collection: 'log', rows: [] } }] }],
   [
     {
@@ -90,7 +166,7 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
   [{ type: 'Map', markers: '[{"lat": 1, "lng": 2}]' }],
   [
     {
-      onClick: ['home', '#top', '/x', 'https://a.example', 'mailto:a@b.example', 'asset:a.pdf'].map(to => ({
+      onClick: ['home', '#top', '/x', 'https://a.example', 'mailto:a@b.example', 'asset:logo.png'].map(to => ({
         type: 'navigate',
         to,
       })),
@@ -100,11 +176,20 @@ test.each<[node: Record<string, unknown>, ...hints: string[]]>([
   const finish = { description: 'Finish', body: "async (params, ctx) => ctx.db.query({ collection: 'items' })" };
   const document = {
     version: '0.1',
-    meta: { id: 'a', name: 'A' },
+    meta: { id: 'a', name: 'A', target: 'rarezaz', rarezaz: { permissions: { clipboard: true } } },
+    agents: { helper: { mode: 'sub' } },
     session: { initialState: { a: { b: 1 }, total: 0 } },
-    data: { collections: { items: { schema: {}, seed: [{ text: '{{ anything }}' }] } } },
+    data: { collections: { items: { schema: { price: 'number' }, seed: [{ text: '{{ anything }}' }] } } },
     operations: { finish },
     pages: { home: { type: 'Page', children: [{ type: 'Button', label: 'A', ...node }] } },
   };
-  expect(authorHints(AppSpecSchema.parse(document))).toEqual(hints.map(hint => `pages.home.children.0.${hint}`));
+  const found = authorHints(AppSpecSchema.parse(document), ['logo.png']);
+  expect(found.map(hint => hint.replace('pages.home.children.0.', ''))).toEqual(hints);
+});
+
+test('the operations on the device are for desktop apps only', () => {
+  const queries = { text: { operation: 'platform.rarezaz.clipboard.read' } };
+  expect(authorHints({ version: '0.1', meta: { id: 'a', name: 'A' }, data: { queries }, pages: {} })).toEqual([
+    'data.queries.text.operation: "platform.rarezaz.clipboard.read" needs meta.target: "rarezaz"',
+  ]);
 });

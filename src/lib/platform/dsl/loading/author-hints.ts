@@ -3,7 +3,15 @@ import { z } from 'zod';
 import { nearest, suggest } from '#base/nearest.ts';
 import { fieldAt, isPlainRecord, ownField, recordOf, textOf } from '#base/records.ts';
 import { PAGE_STATE_KEY } from '../access/page-access.ts';
+import {
+  hasRarezazPermission,
+  permissionDeclarationHint,
+  RAREZAZ_OP_PERMISSIONS,
+  type RarezazPermissionKind,
+  specTarget,
+} from '../access/permissions.ts';
 import { AgentSchema } from '../document/agents.ts';
+import type { AppMeta } from '../document/app-meta.ts';
 import { AppSpecSchema } from '../document/app-spec.ts';
 import { CollectionSchema } from '../document/data.ts';
 import { AppOperationSpecSchema } from '../document/operations.ts';
@@ -11,10 +19,15 @@ import { type DeclaredNames, expressionFault } from '../expression/faults.ts';
 import { singleExpression, splitSegments } from '../expression/segments.ts';
 import { findPlatformOperations, PLATFORM_OPERATION_FACTS } from '../platform-operations.ts';
 import {
+  AgentName,
+  AssetName,
+  AssetOrUrl,
   BareExpression,
   DataTemplate,
   LinkTarget,
+  LinkTemplate,
   OperationName,
+  ScopePath,
   StatePath,
   WriteTarget,
 } from '../primitives/strings.ts';
@@ -22,8 +35,9 @@ import { defOf, entryOf } from './schema-inspection.ts';
 
 type Schema = z.core.$ZodType;
 
-/** One line for each mistake in a valid document. */
-export const authorHints = (document: unknown): string[] => new HintFinder(document).find();
+/** One line for each mistake in a valid document with these assets. */
+export const authorHints = (document: unknown, assets: readonly string[] = []): string[] =>
+  new HintFinder(document, assets).find();
 
 /** Says what is wrong with a string, if anything. */
 type StringCheck = (text: string) => string | undefined;
@@ -31,32 +45,45 @@ type StringCheck = (text: string) => string | undefined;
 /** Strings that may contain "{{" but no expressions. */
 const PLAIN_FIELDS: ReadonlySet<Schema> = new Set([CollectionSchema.shape.seed, AgentSchema.shape.persona]);
 
+/** A template, a URL, or the id of an uploaded file. */
+const NO_ASSET = /\{\{|:|^\/|^[\da-f-]{36}$/i;
+
 class HintFinder {
   readonly #document: unknown;
   readonly #pages: readonly string[];
   readonly #operations: readonly string[];
+  readonly #agents: readonly string[];
+  readonly #assets: readonly string[];
   readonly #stateKeys: Set<string>;
   readonly #data: DeclaredNames;
   readonly #checks: ReadonlyMap<Schema, StringCheck>;
 
-  constructor(document: unknown) {
+  constructor(document: unknown, assets: readonly string[]) {
     const namesIn = (...path: string[]) => Object.keys(recordOf(fieldAt(document, ...path)));
     this.#document = document;
     this.#pages = namesIn('pages');
     this.#operations = [...namesIn('operations'), ...PLATFORM_OPERATION_FACTS.map(({ name }) => name)];
+    this.#agents = namesIn('agents');
+    this.#assets = assets;
     this.#stateKeys = new Set([PAGE_STATE_KEY, ...namesIn('session', 'initialState')]);
     this.#data = {
       state: this.#stateKeys,
       collections: namesIn('data', 'collections'),
       queries: namesIn('data', 'queries'),
+      fieldsOf: collection => namesIn('data', 'collections', collection, 'schema'),
     };
     this.#checks = new Map<Schema, StringCheck>([
       [BareExpression, text => expressionFault(singleExpression(text) ?? text, this.#data)],
       [DataTemplate, text => (/\{\{|^\s*$/.test(text) ? this.#templateFault(text) : noData(text))],
-      [StatePath, text => this.#placeFault(text, text.replace(/^state\./, ''))],
-      [WriteTarget, text => this.#placeFault(text, text.replace(/^(?!state\.|\$)/, 'state.'))],
+      [StatePath, text => this.#placeFault(text, withoutBraces(text).replace(/^state\./, ''))],
+      [WriteTarget, text => this.#placeFault(text, withoutBraces(text).replace(/^(?!state\.|\$)/, 'state.'))],
+      [ScopePath, text => pathFault(text, withoutBraces(text))],
       [OperationName, text => this.#operationFault(text)],
+      [AgentName, text => unknownName(text, this.#agents, 'declare it in `agents`')],
       [LinkTarget, text => this.#linkFault(text)],
+      [LinkTemplate, text => (text.includes('{{') ? this.#templateFault(text) : this.#linkFault(text))],
+      [AssetName, text => this.#assetFault(text)],
+      [AssetOrUrl, text => (NO_ASSET.test(text) ? this.#templateFault(text) : this.#assetFault(text))],
       [AppOperationSpecSchema.shape.body, text => this.#bodyFault(text)],
     ]);
   }
@@ -139,12 +166,26 @@ class HintFinder {
 
   #placeFault(written: string, right: string): string | undefined {
     this.#stateKeys.add(right.replace(/^state\.|\..*/g, ''));
-    return written === right ? undefined : `"${written}" loses the value: did you mean "${right}"?`;
+    return pathFault(written, right);
   }
 
   #operationFault(name: string): string | undefined {
-    if (this.#operations.includes(name)) return undefined;
-    return `"${name}" is unknown: ${suggest(name, this.#operations, 'there is no operation of this name')}`;
+    return unknownName(name, this.#operations, 'there is no operation of this name') ?? this.#permissionFault(name);
+  }
+
+  /** The operations on the person's machine refuse to run without it. */
+  #permissionFault(name: string): string | undefined {
+    const kind = ownField<RarezazPermissionKind>(RAREZAZ_OP_PERMISSIONS, name);
+    if (kind === undefined) return undefined;
+    const meta = recordOf(fieldAt(this.#document, 'meta')) as Partial<AppMeta>;
+    if (specTarget(meta) !== 'rarezaz') return `"${name}" needs meta.target: "rarezaz"`;
+    if (hasRarezazPermission(meta.rarezaz?.permissions, kind)) return undefined;
+    return `"${name}" needs ${permissionDeclarationHint(kind)}`;
+  }
+
+  #assetFault(name: string): string | undefined {
+    if (name === '' || this.#assets.includes(name)) return undefined;
+    return `the document's folder, such as plants/ for plants.json, has no file "${name}"`;
   }
 
   #bodyFault(body: string): string | undefined {
@@ -155,9 +196,25 @@ class HintFinder {
 
   #linkFault(target: string): string | undefined {
     const pages = this.#pages;
+    const [, asset] = /^asset:\s*([^?]*)/.exec(target) ?? [];
+    if (asset !== undefined) return this.#assetFault(asset.trim());
     if (pages.includes(target) || /^(#|\/|[a-z][a-z\d+.-]*:)/i.test(target)) return undefined;
     return `"${target}" leads nowhere: ${suggest(target, pages, `the pages are ${pages.join(', ')}`)}`;
   }
+}
+
+/** The path that "{{ state.path }}" or "{{ path }}" was meant to be. What names a row's field is returned as it is. */
+const withoutBraces = (path: string): string =>
+  /^\{\{\s*(?:state\.)?((?!(?:state|this|collection|query)\b)[a-z]\w*(?:\.\w+)*)\s*\}\}$/i.exec(path)?.[1] ?? path;
+
+function pathFault(written: string, right: string): string | undefined {
+  if (written === right && !written.includes('{{')) return undefined;
+  if (!right.includes('{{')) return `"${written}" loses the value: did you mean "${right}"?`;
+  return `a path has no {{ }}, so "${written}" is always the same place: to edit one of several rows, copy it to a place such as "row", and save it with platform.db.update`;
+}
+
+function unknownName(name: string, names: readonly string[], otherwise: string): string | undefined {
+  return names.includes(name) ? undefined : `"${name}" is unknown: ${suggest(name, names, otherwise)}`;
 }
 
 const noData = (text: string): string => `"${text}" yields no data: did you mean "{{ ${text} }}"?`;

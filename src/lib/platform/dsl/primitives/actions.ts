@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { FreeMap } from './schema-parts.ts';
-import { LinkTarget, OperationName, StatePath, Template, WriteTarget } from './strings.ts';
+import { AgentName, LinkTarget, OperationName, ScopePath, StatePath, Template, WriteTarget } from './strings.ts';
 
 /** A scalar. A string may hold `{{ }}` templates, resolved where the value is used. */
 export const Expression = z.union([z.string(), z.number(), z.boolean(), z.null()], {
@@ -18,7 +18,7 @@ export type StateSet = z.infer<typeof StateSet>;
 
 export const Assign = z.object({
   type: z.literal('assign'),
-  target: z.string().min(1).describe('A name: later actions of the same list read it as `$.name`.'),
+  target: ScopePath.min(1).describe('A name: later actions of the same list read it as `$.name`.'),
   value: Expression,
 });
 export type Assign = z.infer<typeof Assign>;
@@ -58,7 +58,7 @@ export type OperationCall = z.infer<typeof OperationCall>;
 
 export const AgentInvoke = z.object({
   type: z.literal('agent.invoke'),
-  agent: z.string().describe('The key of one of the `agents`.'),
+  agent: AgentName.describe('The key of one of the `agents`.'),
   prompt: Template,
   allowedOperations: z.array(OperationName).optional(),
   outputSchema: FreeMap.describe('The JSON Schema of the answer.'),

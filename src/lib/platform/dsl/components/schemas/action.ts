@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, DataTemplate, Template } from '#platform/dsl/primitives/strings.ts';
+import { BareExpression, DataTemplate, LinkTemplate } from '#platform/dsl/primitives/strings.ts';
 import { Size } from '../props.ts';
 import { component } from './component.ts';
 
@@ -15,7 +15,7 @@ export const ButtonSchema = component('Button', {
 
 export const LinkSchema = component('Link', {
   label: LocalizableString,
-  to: Template,
+  to: LinkTemplate,
   variant: z.enum(['default', 'muted']).optional(),
   external: z.boolean().optional(),
 });

@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { OperationName } from '#platform/dsl/primitives/strings.ts';
+import { AgentName, OperationName } from '#platform/dsl/primitives/strings.ts';
 import { Size } from '../props.ts';
 import { component } from './component.ts';
 
 export const ChatPanelSchema = component('ChatPanel', {
-  agent: z.string().describe('The key of one of the `agents`.'),
+  agent: AgentName.describe('The key of one of the `agents`.'),
   title: LocalizableString.optional(),
   placeholder: LocalizableString.optional(),
   height: Size.optional(),

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { DataTemplate, Template } from '#platform/dsl/primitives/strings.ts';
+import { AssetName, DataTemplate, LinkTemplate, Template } from '#platform/dsl/primitives/strings.ts';
 import { Amount, AssetRefField, CssLength, IconName, PositiveInt, Size } from '../props.ts';
 import { Children, component } from './component.ts';
 
@@ -20,7 +20,7 @@ export const TextSchema = component('Text', {
 export const MarkdownSchema = component('Markdown', {
   content: LocalizableString,
   assets: z
-    .record(z.string().min(1), z.string().min(1))
+    .record(z.string().min(1), AssetName.min(1))
     .optional()
     .describe('The names of assets, by the keys that the content uses after "asset:".'),
   glossary: z.array(z.object({ term: LocalizableString, definition: LocalizableString })).optional(),
@@ -127,7 +127,7 @@ export const EmbedSchema = component('Embed', {
 }).refine(hasSource, sourceMissing('Embed'));
 
 export const BreadcrumbSchema = component('Breadcrumb', {
-  items: z.array(z.object({ label: LocalizableString, to: Template.optional() })),
+  items: z.array(z.object({ label: LocalizableString, to: LinkTemplate.optional() })),
 });
 
 export const SkeletonSchema = component('Skeleton', {

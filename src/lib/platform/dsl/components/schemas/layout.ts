@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { LocalizableString } from '#platform/dsl/primitives/localizable.ts';
-import { BareExpression, LinkTarget, StatePath, Template } from '#platform/dsl/primitives/strings.ts';
+import { AssetOrUrl, BareExpression, LinkTarget, StatePath, Template } from '#platform/dsl/primitives/strings.ts';
 import { IconName, PositiveInt, Size } from '../props.ts';
 import { Children, component } from './component.ts';
 
@@ -61,13 +61,10 @@ export const CardSchema = component('Card', {
   description: LocalizableString.optional(),
   tone: z.enum(['default', 'muted', 'primary']).optional(),
   maxHeight: Size.optional(),
-  image: Template.optional().describe('The name of an asset, a URL, or the id of an uploaded file.'),
+  image: AssetOrUrl.optional().describe('The name of an asset, a URL, or the id of an uploaded file.'),
   imageAspect: z.enum(['wide', 'square', 'tall', 'banner', 'auto']).optional(),
   children: Children,
 });
-
-/** The name of an asset, or a URL: a string with "://" in it or a "/" at its start. */
-const AssetOrUrl = Template.min(1);
 
 export const HeroSchema = component('Hero', {
   title: LocalizableString,
@@ -75,7 +72,7 @@ export const HeroSchema = component('Hero', {
   eyebrow: LocalizableString.optional(),
   align: z.enum(['center', 'left']).optional(),
   background: z.enum(['none', 'gradient', 'mesh', 'image']).optional(),
-  image: AssetOrUrl.optional(),
+  image: AssetOrUrl.min(1).optional(),
   motion: z.enum(['none', 'drift']).optional(),
   children: Children,
 });
@@ -92,7 +89,7 @@ export type NavLinkItem = z.output<typeof NavLinkItem>;
 
 export const NavbarSchema = component('Navbar', {
   brand: LocalizableString.optional(),
-  logo: AssetOrUrl.optional(),
+  logo: AssetOrUrl.min(1).optional(),
   links: z.array(NavLinkItem).optional(),
   sticky: z.boolean().optional(),
   children: Children,
@@ -100,7 +97,7 @@ export const NavbarSchema = component('Navbar', {
 
 export const SideNavSchema = component('SideNav', {
   brand: LocalizableString.optional(),
-  logo: AssetOrUrl.optional(),
+  logo: AssetOrUrl.min(1).optional(),
   links: z.array(NavLinkItem.extend({ icon: IconName.optional(), badge: Template.optional() })).optional(),
   children: Children,
 });
