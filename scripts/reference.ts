@@ -55,7 +55,8 @@ const CATEGORIES: Readonly<Record<ComponentCategory, string>> = {
   input: `Inputs
 
 \`bindTo\` is where the value is kept. \`onChange\` runs after that and reads it as \`this.value\`, so it can't read the item of a
-List: to tick off an item, use a Button. The \`options\` may also come from a \`source\`.
+List: to tick off an item, use a Button. The \`options\` may also come from a \`source\`. They are kept as texts:
+if 2 and 1 are chosen, \`state.adults + state.kids\` is "21". Calculate with \`state.adults * 1\`.
 
 A Select without a \`placeholder\` shows its first option, and a Slider its \`min\`, but nothing is kept until the person changes
 them. Put such values into \`session.initialState\`, and set them again when you clear the form.`,
@@ -75,7 +76,8 @@ Written by \`npm test -- reference -u\` from the schemas that check documents. A
 - Data: one expression in braces that gives a list or a record, such as \`"{{ collection.items }}"\`
 - Value: a Template, a number, true, false or null. If the string is one whole \`{{ }}\`, its value may be of any kind, also
   inside the \`params\` of an operation
-- StatePath: a place in \`state\`, such as \`"name"\` or \`"form.name"\`, which expressions read as \`state.form.name\`
+- StatePath: a place in \`state\`, such as \`"name"\` or \`"form.name"\`, which expressions read as \`state.form.name\`. It has
+  no \`{{ }}\`: to edit one of several rows, let a Button copy it to such a place
 - Target: where a result goes: \`"state.name"\`, or \`"$name"\` for the later actions of the same list only
 - Component: an object with the \`type\` of a component below and its fields. It may also have an \`id\`, and \`showIf\`, an
   Expression that hides it while it isn't true
@@ -101,9 +103,11 @@ nothing, and so do its fields. Test for it with \`!state.note\`, because it isn'
 - \`state\`: what the person has entered and chosen, and what actions have written
 - \`collection.<name>\` and \`query.<name>\`: the rows of a collection, and the result of a query
 - \`queryState.<name>\`: its \`loading\` and \`error\`. Tables, lists and charts show both by themselves
-- \`this\`: the current row, item or event
+- \`this\`: the current row, item or event. Within \`filter(…)\` and \`map(…)\` it is the row there. To compare that with
+  the current one, write \`collection.people.filter('_id', '==', this.owner)\`
 - \`$.<name>\`: what an earlier action of the same list has put there
-- \`now\`: the time in milliseconds
+- \`now\`: the time in milliseconds. Dates are texts such as "2026-01-05" and compare only with such texts, not with
+  \`now\` or \`now | date\`. \`this.dueOn < query.today\` works with a query of the operation \`today\` above
 - \`runtime.timezone\`, \`runtime.locale\` and \`runtime.viewer\`: the person's time zone, such as "Europe/Vienna", language, and
   \`id\` and \`roles\`. Pass the time zone to operations that need the current date: they don't know it. A query with
   \`{{ now | date }}\` among its parameters runs again at midnight
@@ -111,9 +115,10 @@ nothing, and so do its fields. Test for it with \`!state.note\`, because it isn'
 ${codeBlock(expressionExamples())}
 
 - Functions: ${namesOf(BUILTINS)}, and of \`Math\`: ${namesOf(MATH_BUILTINS)}. Only actions may call \`random\` and \`randomInt\`
-- Methods: ${namesOf(ALLOWED_METHODS)}. \`filter\` compares with ${[...Object.keys(COMPARISONS), 'contains'].map(name => `\`${name}\``).join(', ')}
+- Methods: ${namesOf(ALLOWED_METHODS)}. \`filter\` compares with ${[...Object.keys(COMPARISONS), 'contains'].map(name => `\`${name}\``).join(', ')}.
+  \`sum\` and \`avg\` need the name of a field, and \`avg\` counts missing values as 0
 - Filters, as in \`{{ state.total | number }}\`: ${namesOf(FILTERS)}. \`currency\` is for whole yuan; write others as
-  \`€{{ state.total | number }}\`, or let an operation format them with \`toFixed(2)\`
+  \`€{{ state.total | number }}\`, or let an operation format them with \`toFixed(2)\`. \`date\` shows no time of day
 
 ## Actions
 

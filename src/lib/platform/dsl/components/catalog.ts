@@ -33,7 +33,7 @@ const ROWS = [
     layout.PageSchema,
     'layout',
     3,
-    'The root of every page. Leave `width` out for the usual centred column; use "narrow" for one focused tool or a long read, "wide" for dashboards and big tables, "full" for boards. `onMount` runs when the page is first shown in a session: fetch or prepare there what the page needs.',
+    'The root of every page. Leave `width` out for the usual centred column; use "narrow" for one focused tool or a long read, "wide" for dashboards and big tables, "full" for boards. `onMount` runs at every opening of the app, when the page is first shown: fetch or prepare there what the page needs. For what happens only once, use `session.onCreate`.',
   ),
   row(
     layout.SectionSchema,

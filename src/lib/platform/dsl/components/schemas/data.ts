@@ -20,7 +20,10 @@ export const RowActionSchema = z.object({
 });
 
 export const TableSchema = component('Table', {
-  source: DataTemplate.describe('A list of records.'),
+  source: DataTemplate.describe(
+    'A list of records, whose values show as they are stored. To format some, list all that columns and actions read: ' +
+      '`{{ collection.bills.map({_id: this._id, due: this.due | date}) }}`.',
+  ),
   /** Labels are not interpolated. */
   columns: z
     .array(z.object({ field: z.string(), label: LocalizableString.optional(), width: PositiveInt.optional() }))
