@@ -17,6 +17,8 @@ export interface OpenedBuilder {
   readonly liveTurnActive: boolean;
   /** The chat history as the service sent it, unvalidated. */
   readonly initialMessages: readonly unknown[];
+  /** Why the history couldn't be read. */
+  readonly historyFailure?: string | undefined;
   readonly initialTokenStats: TokenStats;
   readonly viewer: AppViewer;
   readonly previewSessionId: string;

@@ -129,6 +129,7 @@ test('a description outlives a failed opening, and a prompt after a cancelled tu
   await button('Cancel').click();
   await button('Send').waitFor();
   expect(await button('Submit').isDisabled()).toBe(true);
+  await log.getByText('The builder is still working').waitFor();
 
   await composer.fill('A list for my films');
   await composer.press('Enter');

@@ -42,6 +42,7 @@ test('opens without the turn state and token usage, and drops an unknown tier', 
     liveTurnActive: true,
     modelTier: null,
     initialMessages: [],
+    historyFailure: 'Down',
     initialTokenStats: EMPTY_TOKEN_STATS,
   });
 });

@@ -30,9 +30,12 @@ export async function openBuilder(
     other = (await cloud.builderSessions(appId)).find(({ id }) => id === sessionId);
   }
   const builderSession = other ?? draft.builderSession;
-  // The screen works without the chat history and the token totals, so neither request fails the call.
+  const liveTurnActive = !other && draft.liveTurnActive;
+  // The preview works without the chat history and the token totals, so neither request fails the call.
   const [turn, tokenStats] = await Promise.all([
-    cloud.builderTurnState({ appId, sessionId: builderSession.id }).catch(() => undefined),
+    cloud
+      .builderTurnState({ appId, sessionId: builderSession.id })
+      .catch((error: Error) => ({ live: liveTurnActive, messages: [], failure: error.message })),
     cloud.builderTokenUsage({ appId, sessionId: builderSession.id }).catch(() => EMPTY_TOKEN_STATS),
   ]);
   return {
@@ -43,8 +46,9 @@ export async function openBuilder(
     landingUrl: `${cloud.baseUrl}/apps/${encodeURIComponent(appId)}`,
     builderSession,
     modelTier: other ? null : (MODEL_TIERS.find(tier => tier === draft.builderModelTier) ?? null),
-    liveTurnActive: turn?.live ?? (!other && draft.liveTurnActive),
-    initialMessages: turn?.messages ?? [],
+    liveTurnActive: turn.live,
+    initialMessages: turn.messages,
+    historyFailure: 'failure' in turn ? turn.failure : undefined,
     initialTokenStats: tokenStats,
     viewer: sessions.viewer,
     previewSessionId: preview.id,

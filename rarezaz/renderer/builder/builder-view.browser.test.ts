@@ -284,6 +284,32 @@ test('a prompt is sent or in the composer, whatever fails on the way', async () 
   expect(await composer().inputValue()).toBe('In blue');
 });
 
+test('a prompt belongs to its session, and waits there while the history is unreadable', async () => {
+  const openSession = async (id: string, fields: Parameters<typeof stage.setOpened>[1] = {}) => {
+    await stage.setOpened('sessions', { builderSession: { id, name: id }, ...fields });
+    await stage.page.evaluate(
+      route => window.tested.bridge.emit('host:navigate', { route }),
+      `/build/sessions/s/${id}`,
+    );
+    await button(id).waitFor();
+  };
+  await openSession('one');
+  await send('A shop');
+  await openSession('two');
+  expect(await composer().inputValue()).toBe('');
+
+  await openSession('one', { liveTurnActive: true, historyFailure: 'Too busy' });
+  await text("Couldn't load this conversation (Too busy)").waitFor();
+  expect(await composer().count()).toBe(0);
+  // The service runs the prompt, but has yet to record it.
+  await stage.setOpened('sessions', { builderSession: { id: 'one' }, liveTurnActive: true });
+  await button('Retry').click();
+  await chat().getByText('A shop').waitFor();
+  expect(await composer().inputValue()).toBe('');
+  await stage.emit({ type: 'assistant-text', text: 'Which one?' });
+  await text('Which one?').waitFor();
+});
+
 test.each([
   ['200 % in 1280 px', 640],
   ['150 % in the smallest window', 480],

@@ -16,6 +16,7 @@ import { useTierAccess } from '../host/tier-access.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
 import { BuilderStatusBar } from './builder-status-bar.tsx';
 import { BuilderTitleBar } from './builder-title-bar.tsx';
+import { LoadFailure } from './load-failure.tsx';
 import type { LoadedDraft } from './preview/load-draft.ts';
 import { PreviewColumn } from './preview/preview-column.tsx';
 import type { RunAction } from './preview/run-button.tsx';
@@ -141,27 +142,34 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
       <main hidden={tab !== 'build'} className="flex min-h-0 flex-1">
         <div className="flex w-[min(380px,50%)] shrink-0 flex-col border-r">
           <SessionMenu appId={appId} sessions={sessions} setRoute={setRoute} />
-          <BuilderChatPanel
-            key={opened.builderSession.id}
-            transport={builderTransport}
-            appId={appId}
-            sessionId={opened.builderSession.id}
-            initialMessages={opened.initialMessages}
-            liveTurnActive={opened.liveTurnActive}
-            initialTokenStats={opened.initialTokenStats}
-            initialModelTier={firstPrompt?.modelTier ?? opened.modelTier}
-            tierAccess={tierAccess.tiers}
-            creditBalanceMicro={tierAccess.creditBalanceMicro}
-            showRaw={isDebugging}
-            disabledReason={signedOutText}
-            autoStartPrompt={unsentPrompt}
-            onAutoStarted={() => setUnsentPrompt(undefined)}
-            onSpecUpdated={actions.updateSpec}
-            onSessionRenamed={sessions.renameCurrent}
-            onTurnDone={actions.syncFromCloud}
-            onTurnEnd={onTurnEnd}
-            onTokenStats={setTokenStats}
-          />
+          {opened.historyFailure === undefined ? (
+            <BuilderChatPanel
+              key={opened.builderSession.id}
+              transport={builderTransport}
+              appId={appId}
+              sessionId={opened.builderSession.id}
+              initialMessages={opened.initialMessages}
+              liveTurnActive={opened.liveTurnActive}
+              initialTokenStats={opened.initialTokenStats}
+              initialModelTier={firstPrompt?.modelTier ?? opened.modelTier}
+              tierAccess={tierAccess.tiers}
+              creditBalanceMicro={tierAccess.creditBalanceMicro}
+              showRaw={isDebugging}
+              disabledReason={signedOutText}
+              autoStartPrompt={unsentPrompt}
+              onAutoStarted={() => setUnsentPrompt(undefined)}
+              onSpecUpdated={actions.updateSpec}
+              onSessionRenamed={sessions.renameCurrent}
+              onTurnDone={actions.syncFromCloud}
+              onTurnEnd={onTurnEnd}
+              onTokenStats={setTokenStats}
+            />
+          ) : (
+            <LoadFailure
+              text={t('historyFailed', { error: opened.historyFailure })}
+              onRetry={() => actions.reload().catch(report)}
+            />
+          )}
         </div>
         <PreviewColumn
           opened={opened}

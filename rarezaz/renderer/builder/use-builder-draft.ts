@@ -25,6 +25,8 @@ export interface BuilderDraft {
 export interface DraftActions {
   /** Loads the draft from the service again, after a rollback. */
   reopen(): void;
+  /** Like `reopen`, but rejects if that fails, and leaves the screen as it is. */
+  reload(): Promise<void>;
   /** Keeps the earlier warnings unless new ones are given. */
   updateSpec(spec: unknown, warnings?: readonly string[]): void;
   /** Changes the newest draft, which may be newer than the one that the screen shows. Resolves once that is shown. */
@@ -105,6 +107,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
 
   const actions: DraftActions = {
     reopen,
+    reload: open,
     updateSpec: (spec, warnings) => void updateSpec(spec, warnings),
     editSpec,
     restartPreview: () => restartPreview(),
@@ -116,7 +119,7 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
 }
 
 const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): BuilderDraft => ({
-  opened,
+  opened: hasOpenChat(before, opened) ? { ...opened, historyFailure: undefined } : opened,
   spec: opened.spec,
   warnings: [],
   withheld: opened.withheld,
@@ -124,3 +127,7 @@ const draftOf = (opened: OpenedBuilder, before: BuilderDraft | undefined): Build
   openCounter: (before?.openCounter ?? 0) + 1,
   syncedAt: before?.syncedAt,
 });
+
+/** A chat that is already open has its history. */
+const hasOpenChat = (before: BuilderDraft | undefined, { builderSession }: OpenedBuilder): boolean =>
+  before?.opened.builderSession.id === builderSession.id && before.opened.historyFailure === undefined;

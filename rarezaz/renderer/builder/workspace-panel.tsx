@@ -8,11 +8,11 @@ import type { WorkspaceTab } from '#platform/builder-ui/workspace/builder-worksp
 import { loadSchedules } from '#platform/builder-ui/workspace/schedules/schedules-cache.ts';
 import { SchedulesPanel } from '#platform/builder-ui/workspace/schedules/schedules-panel.tsx';
 import { VersionHistoryPanel } from '#platform/builder-ui/workspace/versions/version-history-panel.tsx';
-import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
-import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.tsx';
+import { EmptyText } from '#platform/ui-kit/controls/shell-parts.tsx';
 import type { RuntimeAppearanceReply } from '#rarezaz/shared/app-console.ts';
 import { invokeHost, logFailure, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import type { SetRoute } from '../routing/use-hash-route.ts';
+import { LoadFailure } from './load-failure.tsx';
 import type { LoadedDraft } from './preview/load-draft.ts';
 import type { BuilderDraft, DraftActions } from './use-builder-draft.ts';
 import type { WorkspaceState } from './use-service-data.ts';
@@ -79,18 +79,7 @@ function SettingsTab(props: WorkspacePanelProps): ReactNode {
   const t = useTranslations('rarezaz.builder');
   const { data, error, refresh } = workspace;
   if (!data && error === undefined) return <EmptyText>{t('workspaceLoading')}</EmptyText>;
-  if (!data) {
-    return (
-      <ShellBanner className="m-6">
-        <div className="flex items-center justify-between gap-3">
-          {t('workspaceFailed', { error: error ?? '' })}
-          <ShellButton size="sm" onClick={refresh}>
-            {t('retry')}
-          </ShellButton>
-        </div>
-      </ShellBanner>
-    );
-  }
+  if (!data) return <LoadFailure text={t('workspaceFailed', { error: error ?? '' })} onRetry={refresh} />;
 
   function applyRuntimeAppearance(reply: RuntimeAppearanceReply): Promise<void> {
     if (reply.version) workspace.patch({ currentVersionNumber: reply.version.versionNumber });

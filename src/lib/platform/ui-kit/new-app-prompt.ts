@@ -1,6 +1,6 @@
 // Carries a new app's first prompt from the launchpad to the Builder screen of the same window.
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
-import { keepUnsentPrompt } from './unsent-prompt.ts';
+import { keepFirstPrompt } from './unsent-prompt.ts';
 
 export interface NewAppPrompt {
   readonly prompt: string;
@@ -12,7 +12,7 @@ const pending = new Map<string, NewAppPrompt>();
 
 export function stashNewAppPrompt(appId: string, prompt: NewAppPrompt): void {
   pending.set(appId, prompt);
-  keepUnsentPrompt(appId, prompt.prompt);
+  keepFirstPrompt(appId, prompt.prompt);
 }
 
 /** Removes the prompt, so that it is sent only once. */

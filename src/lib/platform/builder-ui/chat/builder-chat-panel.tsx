@@ -7,12 +7,13 @@ import type { ModelTier, TierAccess } from '#rarezaz/shared/cloud.ts';
 import { latestProposalKey } from '../proposals/proposal-blocks.ts';
 import { BuilderMessage, CurrentDesignKeyContext, type LastMessageProps } from './builder-message.tsx';
 import { ChatComposer } from './chat-composer.tsx';
-import { useUnsentPrompt } from './composer-text.ts';
+import { takeUnsentPrompt, useKeptPrompt } from './composer-text.ts';
+import { BusyLine } from './message-notices.tsx';
 import { TokenUsageLine } from './token-usage-line.tsx';
 import { type UseBuilderChatOptions, useBuilderChat } from './use-builder-chat.ts';
 import { useStickToBottom } from './use-stick-to-bottom.ts';
 
-export interface BuilderChatPanelProps extends Omit<UseBuilderChatOptions, 'modelTier'> {
+export interface BuilderChatPanelProps extends Omit<UseBuilderChatOptions, 'modelTier' | 'unrecordedPrompt'> {
   readonly initialModelTier?: ModelTier | null | undefined;
   readonly tierAccess?: TierAccess['tiers'] | undefined;
   readonly creditBalanceMicro?: number | undefined;
@@ -31,10 +32,12 @@ export interface BuilderChatPanelProps extends Omit<UseBuilderChatOptions, 'mode
 /** The Builder's chat for one session: transcript, composer and token usage. */
 export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
   const { appId, tierAccess = [], creditBalanceMicro = 0, showRaw = false, disabledReason, autoStartPrompt } = props;
+  const t = useTranslations('builder.chat');
   const [modelTier, setModelTier] = useModelTier(tierAccess, props.initialModelTier);
-  const [state, chat] = useBuilderChat({ ...props, modelTier });
-  useUnsentPrompt(appId, chat, autoStartPrompt !== undefined);
-  const { items, pending, bootPhase, compacting, autoRetryIn, tokenStats } = state;
+  const [unrecordedPrompt] = useState(() => (autoStartPrompt === undefined ? takeUnsentPrompt(props) : undefined));
+  const [state, chat] = useBuilderChat({ ...props, modelTier, unrecordedPrompt });
+  useKeptPrompt(props, chat);
+  const { items, pending, stillWorking, bootPhase, compacting, autoRetryIn, tokenStats } = state;
   const transcript = useStickToBottom();
   const isBlocked = pending || Boolean(disabledReason);
 
@@ -87,6 +90,7 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
               />
             ))}
           </CurrentDesignKeyContext>
+          {stillWorking && <BusyLine>{t('stillWorking')}</BusyLine>}
         </div>
       </div>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-1 pb-2.5">

@@ -169,14 +169,40 @@ describe('a turn', () => {
     ['throws', [text('Half', 0), 'hang', new DOMException('aborted', 'AbortError')]],
     ['was already lost', [text('Half', 0)]],
   ])('that is cancelled keeps its blocks and is never resent when its stream %s', async (_, script) => {
-    const { chat, calls, reply, outcomes } = openChat({ invoke: [script] });
+    const stopped = { ...history('Build', true), live: false };
+    const { chat, calls, reply, outcomes } = openChat({ invoke: [script], turnState: [stopped] });
     chat.send('Build');
     await advance(100);
     chat.cancel();
     await runToEnd();
-    expect([calls, outcomes()]).toEqual([['0 invoke Build'], ['cancelled']]);
+    expect([calls, outcomes()]).toEqual([
+      ['0 invoke Build', '100 turnState'],
+      ['cancelled', 'reconciled'],
+    ]);
     expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
-    expect(chat.getState()).toMatchObject({ pending: false, liveTurn: null });
+    expect(chat.getState()).toMatchObject({ pending: false, stillWorking: false, liveTurn: null });
+  });
+
+  test('that goes on in the service after a cancel shows its result, also after a refused prompt', async () => {
+    const turnState: Service['turnState'] = [offline, ...Array(3).fill(history('Build', true))];
+    const invoke = [[text('Half', 0), 'hang'], [new TransportError('Busy', { status: 409 })]] satisfies Script[];
+    const { chat, calls, outcomes } = openChat({ invoke, turnState });
+    chat.send('Build');
+    await advance(100);
+    chat.cancel();
+    await advance(3000);
+    expect(chat.getState()).toMatchObject({ pending: false, stillWorking: true });
+    chat.send('In blue');
+    await advance(3000);
+    expect(chat.getState()).toMatchObject({ pending: false, stillWorking: true, items: { length: 4 } });
+    turnState.unshift(history('Build', false));
+    await runToEnd();
+    expect(chat.getState()).toMatchObject({
+      stillWorking: false,
+      items: [{ text: 'Build' }, { blocks: said('Stored') }, { text: 'In blue' }, { errorMessage: 'Busy' }],
+    });
+    expect(outcomes()).toEqual(['cancelled', 'error_blocked', 'reconciled']);
+    expect(calls.filter(call => call.includes('invoke'))).toHaveLength(2);
   });
 
   test('updates the token totals from the service, or from its own usage if that fails', async () => {
@@ -324,18 +350,45 @@ describe('a lost connection', () => {
     expect([reply(), chat.getState().autoRetryIn]).toMatchObject([{ errorMessage: 'fetch failed' }, 10]);
   });
 
-  test.each([
-    ['never reached the service', ['Go on'], 'error_network'],
-    ['was answered meanwhile', ['Go on', 'Go on'], 'reconciled'],
-  ])('tells a repeated prompt from the earlier one when it %s', async (_, recorded, outcome) => {
-    const messages = recorded.flatMap(prompt => history(prompt, false).messages);
+  const booting = { type: 'boot', phase: 'container', seq: 0 };
+  test.each<[string, Script, string[], string]>([
+    ['never reached the service', [offline], ['Build', 'Go on'], 'error_network'],
+    ['was lost while its sandbox booted', [booting], ['Build', 'Go on'], 'error_network'],
+    ['was answered meanwhile', [offline], ['Build', 'Go on', 'Go on'], 'reconciled'],
+    ['was followed by another device', [booting], ['Build', 'Go on', 'Go on', 'In blue'], 'reconciled'],
+    ['ends a shortened history', [offline], ['Go on'], 'reconciled'],
+    ['is missing in a shortened history', [offline], ['Build'], 'error_network'],
+  ])('tells a repeated prompt from the earlier one when it %s', async (_, script, recorded, outcome) => {
+    const answered = (prompts: string[]) => prompts.flatMap(prompt => history(prompt, false).messages);
     const { chat, outcomes } = openChat(
-      { invoke: [[offline]], turnState: [{ live: false, messages }] },
-      { initialMessages: history('Go on', false).messages },
+      { invoke: [script], turnState: [{ live: false, messages: answered(recorded) }] },
+      { initialMessages: answered(['Build', 'Go on']) },
     );
     chat.send('Go on');
-    await advance();
+    await advance(500);
     expect(outcomes()).toEqual([outcome]);
+    expect(chat.getState().items).toHaveLength(outcome === 'reconciled' ? 2 * recorded.length : 6);
+  });
+
+  test.each([
+    ['its own, and boots slowly', ['Build'], 1, { blocks: said('Stored') }],
+    ['a cancelled one', [], 2, { blocks: said('Again') }],
+  ])('sends a prompt whose answer was lost only once, if the live turn is %s', async (_, prompts, times, message) => {
+    const { messages } = history('Earlier', false);
+    const recorded = [...messages, ...prompts.flatMap(prompt => history(prompt, false).messages)];
+    const ended = { live: false, messages: recorded };
+    const { chat, invoke, reply } = openChat(
+      {
+        invoke: [[offline], [text('Again'), done]],
+        subscribe: [[booting], [text('Built', 1), done]],
+        turnState: [...Array(3).fill({ live: true, messages }), ended, ended],
+      },
+      { initialMessages: messages },
+    );
+    chat.send('Build');
+    await runToEnd();
+    expect(invoke).toHaveBeenCalledTimes(times);
+    expect(reply()).toMatchObject(message);
   });
 
   const whole = [text('A', 0), text('B', 1)];
@@ -363,7 +416,8 @@ describe('a lost connection', () => {
     chat.send('Build');
     await advance(1000);
     chat.cancel();
-    await runToEnd();
+    await advance();
+    chat.close();
     expect(outcomes()).toEqual(['cancelled']);
   });
 
@@ -475,6 +529,20 @@ test('a turn that the service loses after the chat was opened can be retried', a
   await runToEnd();
   expect(reply()).toMatchObject({ status: 'done', blocks: said('Half') });
   expect(invoke).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['its own', history('Build', false), [{ blocks: said('Stored') }]],
+  ["another device's", history('Other', false), [{ text: 'Build' }, { errorMessage: 'turnNotify.errorTitle' }]],
+])('a prompt that was not recorded when the chat opened stays if the live turn was %s', async (_, ended, items) => {
+  const { chat, invoke } = openChat(
+    { subscribe: [[text('Live', 0), done]], turnState: [ended] },
+    { liveTurnActive: true, unrecordedPrompt: { text: 'Build', earlierPrompts: 0 } },
+  );
+  expect(chat.getState().items).toMatchObject([{ text: 'Build' }, { status: 'streaming' }]);
+  await runToEnd();
+  expect(chat.getState().items.slice(-items.length)).toMatchObject(items);
+  expect(invoke).not.toHaveBeenCalled();
 });
 
 test('the history reads older messages without blocks, and skips what it does not understand', () => {

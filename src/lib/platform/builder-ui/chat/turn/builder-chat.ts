@@ -3,7 +3,8 @@ import { createObservable, type Listener, type Observable } from '#base/observab
 import type { AgentAnswers } from '#platform/agent/transcript-blocks.ts';
 import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import type { Failure } from '#platform/runtime/transport/failure.ts';
-import { EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
+import type { UnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
+import { type BuilderTurnState, EMPTY_TOKEN_STATS, type TokenStats } from '#rarezaz/shared/builder.ts';
 import type { ModelTier } from '#rarezaz/shared/cloud.ts';
 import { addTokenStats, tokenTotal, type Usage, usageBetween, usageToStats } from '#rarezaz/shared/token-stats.ts';
 import type { TurnEvent, TurnState } from './builder-events.ts';
@@ -12,18 +13,24 @@ import {
   type AssistantChatItem,
   type BuilderChatItem,
   type ChatAttachment,
+  isEmptyReply,
+  promptsOf,
   readChatHistory,
   streamingItem,
   type UserChatItem,
 } from './chat-items.ts';
-import { type TurnEnding, TurnRunner } from './turn-runner.ts';
+import { findTurn } from './find-turn.ts';
+import { type LostTurn, type TurnEnding, TurnRunner } from './turn-runner.ts';
 
 const AUTO_RETRY_SECONDS = 10;
+const CANCELLED_TURN_POLL_MS = 3000;
 
 export interface BuilderChatState {
   readonly items: readonly BuilderChatItem[];
   /** A turn is running. */
   readonly pending: boolean;
+  /** The service goes on with a turn that was cancelled. */
+  readonly stillWorking: boolean;
   readonly bootPhase: string | null;
   readonly compacting: boolean;
   readonly liveTurn: TokenStats | null;
@@ -31,8 +38,8 @@ export interface BuilderChatState {
   readonly lastTurn: TokenStats | null;
   /** Seconds until the last message's prompt is resent automatically; null if no resend is armed. */
   readonly autoRetryIn: number | null;
-  /** The last prompt, until the service is known to have it; then empty. */
-  readonly unconfirmedPrompt: string;
+  /** The last prompt, until the service is known to have it. */
+  readonly unconfirmedPrompt: UnsentPrompt | undefined;
 }
 
 export interface BuilderChatOptions extends BuilderSessionRef {
@@ -41,6 +48,8 @@ export interface BuilderChatOptions extends BuilderSessionRef {
   readonly initialMessages: readonly unknown[];
   /** A turn was still running when the chat was opened. */
   readonly liveTurnActive: boolean;
+  /** A prompt that isn't in the history yet, although the live turn may be its own. */
+  readonly unrecordedPrompt?: UnsentPrompt | undefined;
   readonly initialTokenStats?: TokenStats | undefined;
   /** Looks up a message of the `builder` namespace. */
   readonly translate: (key: ChatMessageKey) => string;
@@ -48,7 +57,7 @@ export interface BuilderChatOptions extends BuilderSessionRef {
   readonly onSessionRenamed?: (name: string) => void;
   /** A "done" event arrived. */
   readonly onTurnDone?: () => void;
-  /** Called once for every turn, whatever its outcome. */
+  /** Called for every turn, whatever its outcome, and again once the service has ended one that was cancelled. */
   readonly onTurnEnd?: (end: BuilderTurnEnd) => void;
 }
 
@@ -73,7 +82,14 @@ const OUTCOMES = {
   lost: 'error_network',
 } as const;
 
-const IDLE = { pending: false, bootPhase: null, compacting: false, liveTurn: null } as const;
+const IDLE = { pending: false, stillWorking: false, bootPhase: null, compacting: false, liveTurn: null } as const;
+
+interface CancelledTurn {
+  readonly prompt: UnsentPrompt | undefined;
+  readonly startedAt: number;
+  /** What the chat showed when it was cancelled. */
+  readonly chatItems: readonly BuilderChatItem[];
+}
 
 export class BuilderChat {
   readonly #options: () => BuilderChatOptions;
@@ -81,22 +97,31 @@ export class BuilderChat {
   readonly #store: Observable<BuilderChatState>;
   #turn: AbortController | undefined;
   #countdown: AbortController | undefined;
-  /** Where the last turn's stream broke off, if it ended as a lost connection. */
-  #lost: { readonly itemId: string; readonly lastSeq: number } | undefined;
+  /** The last turn, if it ended as a lost connection. */
+  #lost: { readonly itemId: string; readonly prompt: UnsentPrompt | undefined; readonly turn: LostTurn } | undefined;
+  /** The last turn that the service accepted, if it was cancelled. */
+  #cancelled: CancelledTurn | undefined;
+  #cancelledWait: AbortController | undefined;
+  /** How many prompts the service's history is known to have. */
+  #recordedPrompts: number;
   #isClosed = false;
 
   /** `options` is called at each use, so that the latest tier and callbacks apply. */
   constructor(options: () => BuilderChatOptions, env: ChatEnvironment) {
     this.#options = options;
     this.#env = env;
-    const { initialMessages, initialTokenStats = EMPTY_TOKEN_STATS } = options();
+    const { initialMessages, unrecordedPrompt, initialTokenStats = EMPTY_TOKEN_STATS } = options();
+    const history = readChatHistory(initialMessages);
+    this.#recordedPrompts = promptsOf(history).length;
     this.#store = createObservable<BuilderChatState>({
       ...IDLE,
-      items: readChatHistory(initialMessages),
+      items: unrecordedPrompt
+        ? [...history, { id: env.newClientId(), role: 'user', text: unrecordedPrompt.text }]
+        : history,
       tokenStats: initialTokenStats,
       lastTurn: null,
       autoRetryIn: null,
-      unconfirmedPrompt: '',
+      unconfirmedPrompt: unrecordedPrompt,
     });
   }
 
@@ -112,6 +137,7 @@ export class BuilderChat {
   close(): void {
     this.#isClosed = true;
     this.cancel();
+    this.#cancelledWait?.abort();
     this.cancelAutoRetry();
   }
 
@@ -167,27 +193,30 @@ export class BuilderChat {
       modelTier,
       ...(attachments && { hotAttachments: attachments }),
     };
-    const lost = this.#lost;
-    this.#store.set({ unconfirmedPrompt: text });
+    const lost = this.#lost?.itemId === reply.id ? this.#lost : undefined;
+    const prompt = lost?.prompt ?? { text, earlierPrompts: this.#recordedPrompts };
+    this.#store.set({ unconfirmedPrompt: prompt });
     return this.#runTurn(
       reply,
-      runner => (lost?.itemId === reply.id ? runner.resend(request, lost.lastSeq) : runner.send(request)),
+      prompt,
+      runner => (lost ? runner.resend(request, lost.turn) : runner.send(request)),
       (ending, { message }) => this.#replace(this.#finalMessage(message, ending)),
     );
   }
 
   async #attach(): Promise<void> {
     const { items } = this.getState();
-    const last = items.at(-1);
-    const prompt = last?.role === 'user' ? last : undefined;
+    const [last, { length: prompts }] = [items.at(-1), promptsOf(items)];
+    const prompt = last?.role === 'user' ? { text: last.text, earlierPrompts: prompts - 1 } : undefined;
     const placeholder = streamingItem(this.#env.newClientId());
     this.#store.set({ items: [...items, placeholder] });
     await this.#runTurn(
       placeholder,
-      runner => runner.attach(prompt?.text),
-      (ending, { message, gotContent }) => {
+      prompt,
+      runner => runner.attach(prompts === this.#recordedPrompts),
+      (ending, { message }) => {
         // Without its prompt, a lost turn can't be retried.
-        if (ending.kind === 'lost' ? !prompt : !gotContent) {
+        if (ending.kind === 'lost' ? !prompt : isEmptyReply(message)) {
           return this.getState().items.filter(({ id }) => id !== placeholder.id);
         }
         // It isn't retried automatically, which the usual text would promise.
@@ -200,12 +229,14 @@ export class BuilderChat {
   /** `finalItems` gives the chat's items once the turn has ended, unless the service's history replaces them. */
   async #runTurn(
     message: AssistantChatItem,
+    prompt: UnsentPrompt | undefined,
     run: (runner: TurnRunner) => Promise<TurnEnding>,
     finalItems: (ending: TurnEnding, turn: TurnState) => readonly BuilderChatItem[],
   ): Promise<BuilderTurnOutcome> {
     this.cancelAutoRetry();
+    this.#cancelledWait?.abort();
     this.#turn = new AbortController();
-    this.#store.set({ items: this.#replace(message), pending: true });
+    this.#store.set({ items: this.#replace(message), pending: true, stillWorking: false });
     const startedAt = this.#env.now();
     const runner = new TurnRunner({
       transport: this.#options().transport,
@@ -213,32 +244,76 @@ export class BuilderChat {
       env: this.#env,
       signal: this.#turn.signal,
       message,
+      prompt,
       chatItems: this.getState().items,
       onEvent: (event, turn) => this.#onEvent(event, turn),
     });
 
     const ending = await run(runner);
-    const { usage } = runner.state;
+    const { usage, isRecorded } = runner.state;
     const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
     const items = ending.kind === 'reconciled' ? ending.items : finalItems(ending, runner.state);
     this.#turn = undefined;
-    if (ending.kind === 'reconciled') this.#store.set({ unconfirmedPrompt: '' });
-    // A refused retry, for example while signed out, says nothing about the lost turn: the next one must ask again.
+    if (ending.kind === 'reconciled') this.#confirm(promptsOf(items).length);
+    else if (prompt && isRecorded && ending.kind !== 'lost') this.#confirm(prompt.earlierPrompts + 1);
+    // A refused prompt, for example while signed out, says nothing about the turn before it.
     if (ending.kind !== 'refused') {
-      this.#lost = ending.kind === 'lost' ? { itemId: message.id, lastSeq: ending.lastSeq } : undefined;
+      this.#lost = ending.kind === 'lost' ? { itemId: message.id, prompt, turn: ending } : undefined;
+      this.#cancelled = ending.kind === 'cancelled' ? { prompt, startedAt, chatItems: items } : undefined;
     }
     this.#store.set({ ...IDLE, items });
     if (!this.#isClosed) {
-      void this.#refreshTokenStats(usage && usageToStats(usage));
-      this.#options().onTurnEnd?.({ outcome, usage, durationMs: this.#env.now() - startedAt });
+      this.#reportEnd({ outcome, usage, durationMs: this.#env.now() - startedAt });
+      if (this.#cancelled) void this.#awaitCancelled(this.#cancelled);
       if (ending.kind === 'reconciled' && ending.isNextLive) void this.#attach();
     }
     return outcome;
   }
 
+  /** Cancelling ends only the stream. If the service goes on with the turn, the chat shows its result in the end. */
+  async #awaitCancelled({ prompt, startedAt, chatItems }: CancelledTurn): Promise<void> {
+    this.#cancelledWait = new AbortController();
+    const state = await this.#untilIdle(this.#cancelledWait.signal);
+    if (!state) return;
+    const turn = findTurn(state, { prompt, chatItems });
+    const { items } = this.getState();
+    // Prompts that were refused meanwhile aren't in the history.
+    const shown = turn.kind === 'reconciled' ? [...turn.items, ...items.slice(chatItems.length)] : items;
+    this.#cancelled = undefined;
+    this.#store.set({ stillWorking: false, items: shown });
+    this.#reportEnd({ outcome: OUTCOMES.reconciled, usage: null, durationMs: this.#env.now() - startedAt });
+  }
+
+  /** Polls until the service runs no turn. Resolves to undefined if aborted. */
+  async #untilIdle(signal: AbortSignal): Promise<BuilderTurnState | undefined> {
+    while (!signal.aborted) {
+      const request = this.#options().transport.turnState(this.#session());
+      const state = await request.catch(() => undefined);
+      if (signal.aborted) break;
+      if (state) {
+        this.#recordedPrompts = promptsOf(readChatHistory(state.messages)).length;
+        if (!state.live) return state;
+        this.#store.set({ stillWorking: true });
+      }
+      await this.#env.sleepUnlessAborted(CANCELLED_TURN_POLL_MS, signal);
+      await this.#env.waitUntilVisibleAndOnline(signal);
+    }
+    return undefined;
+  }
+
+  #confirm(recordedPrompts: number): void {
+    this.#recordedPrompts = recordedPrompts;
+    this.#store.set({ unconfirmedPrompt: undefined });
+  }
+
+  #reportEnd(end: BuilderTurnEnd): void {
+    void this.#refreshTokenStats(end.usage && usageToStats(end.usage));
+    this.#options().onTurnEnd?.(end);
+  }
+
   #onEvent(event: TurnEvent, { message, bootPhase, compacting, liveTurn, outcome }: TurnState): void {
     if (this.#isClosed) return;
-    this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn, unconfirmedPrompt: '' });
+    this.#store.set({ items: this.#replace(message), bootPhase, compacting, liveTurn });
     const { onSessionRenamed, onSpecUpdated, onTurnDone } = this.#options();
     if (event.type === 'session-renamed') onSessionRenamed?.(event.name);
     else if (event.type === 'spec-updated') onSpecUpdated?.(event.spec, event.warnings);

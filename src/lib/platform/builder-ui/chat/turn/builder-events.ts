@@ -27,7 +27,8 @@ export interface TurnState {
   readonly outcome: string;
   /** Null until the "result" event. */
   readonly usage: Usage | null;
-  readonly gotContent: boolean;
+  /** The agent has run, so the service has recorded the prompt. */
+  readonly isRecorded: boolean;
   /** A "done" or "error" event has arrived. */
   readonly sawTerminal: boolean;
 }
@@ -39,7 +40,7 @@ export const newTurnState = (message: AssistantChatItem): TurnState => ({
   liveTurn: null,
   outcome: 'unknown',
   usage: null,
-  gotContent: false,
+  isRecorded: false,
   sawTerminal: false,
 });
 
@@ -77,7 +78,7 @@ const withBlocks = ({ message }: TurnState, blocks: readonly TranscriptBlock[]) 
 });
 const withContent = (turn: TurnState, blocks: readonly TranscriptBlock[]) => ({
   ...withBlocks(turn, blocks),
-  gotContent: true,
+  isRecorded: true,
 });
 const noChange = () => ({});
 
@@ -100,7 +101,6 @@ const REDUCERS: { readonly [Event in TurnEvent as Event['type']]: Reducer<Event>
     return {
       message: { ...message, status: 'error', errorMessage, ...(stopReason && { stopReason }) },
       outcome: stopReason ? 'error_paused' : 'error',
-      gotContent: true,
       sawTerminal: true,
     };
   },
@@ -113,7 +113,7 @@ const REDUCERS: { readonly [Event in TurnEvent as Event['type']]: Reducer<Event>
   }),
   // A "done" after an "error" only closes the stream. The message keeps its pause notice or retry bar.
   done: ({ message }) => ({
-    message: message.status === 'error' ? message : { ...message, status: 'done' },
+    ...(message.status !== 'error' && { message: { ...message, status: 'done' }, isRecorded: true }),
     sawTerminal: true,
   }),
   unknown: noChange,

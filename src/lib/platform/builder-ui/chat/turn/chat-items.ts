@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { lenient, lenientList } from '#base/tolerant-schema.ts';
 import type { TranscriptBlock } from '#platform/agent/transcript-blocks.ts';
 import { BlockSchema, ToolCallSchema } from '#platform/agent/transcript-schema.ts';
+import type { UnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 
 export type BuilderChatItem = UserChatItem | AssistantChatItem;
 
@@ -38,17 +39,18 @@ export const streamingItem = (id: string, blocks: readonly TranscriptBlock[] = [
   status: 'streaming',
 });
 
+export const isEmptyReply = ({ blocks, status }: AssistantChatItem): boolean =>
+  blocks.length === 0 && status !== 'error';
+
 export const promptsOf = (items: readonly BuilderChatItem[]): string[] =>
   items.flatMap(item => (item.role === 'user' ? item.text : []));
 
-/** The prompts whose reply has content, which proves that they reached the service. */
-export const answeredPrompts = (items: readonly BuilderChatItem[]): string[] =>
-  promptsOf(
-    items.filter((_, index) => {
-      const reply = items[index + 1];
-      return reply?.role === 'assistant' && reply.blocks.length > 0;
-    }),
-  );
+/** The prompts that the service has recorded since this one was sent. Texts such as "Continue building" repeat. */
+export function promptsSince(history: readonly BuilderChatItem[], { earlierPrompts }: UnsentPrompt): readonly string[] {
+  const prompts = promptsOf(history);
+  // Once the service has shortened its history, only the last prompt can be told from earlier ones.
+  return prompts.slice(prompts.length < earlierPrompts ? -1 : earlierPrompts);
+}
 
 const AttachmentSchema = z.object({ id: z.string(), name: z.string(), mimeType: lenient(z.string()) });
 export type ChatAttachment = z.infer<typeof AttachmentSchema>;

@@ -11,14 +11,8 @@ import {
   type TurnState,
 } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
-import {
-  type AssistantChatItem,
-  answeredPrompts,
-  type BuilderChatItem,
-  promptsOf,
-  readChatHistory,
-  streamingItem,
-} from './chat-items.ts';
+import { type AssistantChatItem, isEmptyReply, streamingItem } from './chat-items.ts';
+import { type FoundTurn, findTurn, type ReconciledTurn, type SoughtTurn } from './find-turn.ts';
 
 const MAX_RESUBSCRIBE_ATTEMPTS = 6;
 
@@ -28,35 +22,27 @@ export type TurnEnding =
   | { readonly kind: 'cancelled' }
   /** The service answered the start of the turn, or a retry, with an HTTP error. */
   | { readonly kind: 'refused'; readonly failure: Failure }
-  | Reconciled
-  /** The service is unreachable or has lost the turn. `failure` is set if starting or retrying it threw. */
-  | { readonly kind: 'lost'; readonly lastSeq: number; readonly failure?: Failure };
+  | ReconciledTurn
+  | LostTurn;
 
-/** The stream was lost, but the service has finished the turn. */
-interface Reconciled {
-  readonly kind: 'reconciled';
-  /** The whole history. */
-  readonly items: readonly BuilderChatItem[];
-  /** Another device has started a turn since. */
-  readonly isNextLive: boolean;
+/** The service is unreachable or has lost the turn. */
+export interface LostTurn {
+  readonly kind: 'lost';
+  readonly lastSeq: number;
+  readonly hasStarted: boolean;
+  /** Set if starting or retrying the turn threw. */
+  readonly failure?: Failure;
 }
 
-/** What the service knows of a turn. "absent": it never got the prompt, or has lost the turn, as after a restart. */
-type TurnStatus =
-  | { readonly kind: 'live' | 'absent' }
-  | { readonly kind: 'cancelled' }
-  | Reconciled
-  | { readonly kind: 'failed'; readonly failure: Failure };
+type TurnStatus = FoundTurn | { readonly kind: 'cancelled' } | { readonly kind: 'failed'; readonly failure: Failure };
 
-export interface TurnRunnerOptions {
+export interface TurnRunnerOptions extends SoughtTurn {
   readonly transport: BuilderTransport;
   readonly session: BuilderSessionRef;
   readonly env: ChatEnvironment;
   readonly signal: AbortSignal;
   /** The message that the turn appends to. */
   readonly message: AssistantChatItem;
-  /** What the chat shows when the turn begins. */
-  readonly chatItems: readonly BuilderChatItem[];
   readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
 }
 
@@ -65,6 +51,8 @@ export class TurnRunner {
   readonly #options: TurnRunnerOptions;
   #state: TurnState;
   #lastSeq = -1;
+  /** The service certainly has this turn: it took the prompt, or its history shows it. */
+  #hasStarted = false;
 
   constructor(options: TurnRunnerOptions) {
     this.#options = options;
@@ -82,7 +70,8 @@ export class TurnRunner {
     this.#state = newTurnState({ ...message, blocks });
     const failure = await this.#consume(() => transport.invoke(request, { signal }));
     if (failure?.status !== undefined && !signal.aborted) return { kind: 'refused', failure };
-    const ending = await this.#followToEnd(request.prompt);
+    this.#hasStarted = failure === undefined;
+    const ending = await this.#followToEnd();
     return ending.kind === 'lost' && failure ? { ...ending, failure } : ending;
   }
 
@@ -90,45 +79,54 @@ export class TurnRunner {
    * Retries a prompt whose connection was lost. So that no turn is paid twice, the prompt is sent again only if the
    * service confirms that it has neither a reply nor a running turn.
    */
-  async resend(request: BuilderInvokeRequest, lastSeq: number): Promise<TurnEnding> {
-    const hadStarted = lastSeq >= 0 || this.#state.message.blocks.length > 0;
-    const turnStatus = await this.#lookUpTurn(request.prompt, hadStarted);
+  async resend(request: BuilderInvokeRequest, lost: LostTurn): Promise<TurnEnding> {
+    this.#hasStarted = lost.hasStarted;
+    const turnStatus = await this.#lookUpTurn();
     if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
     if (turnStatus.kind === 'absent') return this.send(request);
     if (turnStatus.kind === 'failed') {
       const { failure } = turnStatus;
-      return failure.status === undefined ? { kind: 'lost', lastSeq, failure } : { kind: 'refused', failure };
+      return failure.status === undefined ? { ...lost, failure } : { kind: 'refused', failure };
     }
-    this.#lastSeq = lastSeq;
-    return this.#followToEnd(request.prompt);
+    this.#lastSeq = lost.lastSeq;
+    return this.#followToEnd();
   }
 
   /** Replays a turn that was already running, from its first event. */
-  async attach(prompt?: string): Promise<TurnEnding> {
+  async attach(isRecorded: boolean): Promise<TurnEnding> {
+    this.#hasStarted = isRecorded;
     await this.#subscribe();
-    const ending = await this.#followToEnd(prompt);
-    if (ending.kind !== 'finished' || this.#state.gotContent) return ending;
+    const ending = await this.#followToEnd();
+    if (ending.kind !== 'finished' || !isEmptyReply(this.#state.message)) return ending;
     // The turn ended just before the subscription, so its reply is only in the history.
-    const turnStatus = await this.#lookUpTurn(prompt);
+    const turnStatus = await this.#lookUpTurn();
     return turnStatus.kind === 'reconciled' ? turnStatus : ending;
   }
 
   /** Starts new rounds of resubscriptions for as long as the service reports the turn as live. */
-  async #followToEnd(prompt?: string): Promise<TurnEnding> {
-    const { signal } = this.#options;
-    let turnStatus = this.#lastSeq >= 0 ? await this.#resubscribe(prompt) : undefined;
+  async #followToEnd(): Promise<TurnEnding> {
+    const { signal, message } = this.#options;
+    let turnStatus = this.#lastSeq >= 0 ? await this.#resubscribe() : undefined;
     while (!this.#isOver()) {
-      turnStatus ??= await this.#lookUpTurn(prompt);
+      turnStatus ??= await this.#lookUpTurn();
       if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
-      if (turnStatus.kind !== 'live') return { kind: 'lost', lastSeq: this.#lastSeq };
-      turnStatus = await this.#resubscribe(prompt);
+      if (turnStatus.kind !== 'live') return this.#lostTurn();
+      turnStatus = await this.#resubscribe();
     }
     // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
-    return { kind: signal.aborted ? 'cancelled' : 'finished' };
+    if (signal.aborted) return { kind: 'cancelled' };
+    if (this.#hasStarted) return { kind: 'finished' };
+    turnStatus = await this.#lookUpTurn();
+    if (turnStatus.kind === 'reconciled' || turnStatus.kind === 'cancelled') return turnStatus;
+    if (turnStatus.kind !== 'absent') return { kind: 'finished' };
+    // That was another turn, such as one that was cancelled.
+    this.#state = newTurnState(message);
+    this.#lastSeq = -1;
+    return this.#lostTurn();
   }
 
   /** One round of attempts, with backoff. Returns the turn's status if there is nothing left to subscribe to. */
-  async #resubscribe(prompt?: string): Promise<TurnStatus | undefined> {
+  async #resubscribe(): Promise<TurnStatus | undefined> {
     const { env, signal } = this.#options;
     let attempt = 1;
     while (attempt <= MAX_RESUBSCRIBE_ATTEMPTS && !this.#isOver()) {
@@ -136,7 +134,7 @@ export class TurnRunner {
       await env.sleepUnlessAborted(Math.min(500 * attempt, 2000), signal);
       if (signal.aborted) return undefined;
       // A subscription names only the session, whose running turn may be another device's by now.
-      const turnStatus = await this.#lookUpTurn(prompt);
+      const turnStatus = await this.#lookUpTurn();
       if (turnStatus.kind !== 'live' && turnStatus.kind !== 'failed') return turnStatus;
       const failure = await this.#subscribe();
       // A failure while hidden or offline says nothing about the service, so it doesn't use up an attempt.
@@ -173,58 +171,26 @@ export class TurnRunner {
     }
   }
 
-  /** Without `prompt`, whichever turn came last counts. */
-  async #lookUpTurn(prompt?: string, hasStarted = this.#lastSeq >= 0 || this.#state.gotContent): Promise<TurnStatus> {
-    const { transport, session, signal, chatItems } = this.#options;
+  async #lookUpTurn(): Promise<TurnStatus> {
+    const { transport, session, signal } = this.#options;
     const request = transport.turnState(session).catch(error => ({ failure: failureOf(error) }));
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
     const reply = await Promise.race([request, aborted(signal)]);
     if (!reply || signal.aborted) return { kind: 'cancelled' };
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
-    const items = readChatHistory(reply.messages);
-    return findTurn(items, { prompt, hasStarted, chatItems, isAnyLive: reply.live });
+    const turn = findTurn(reply, this.#options);
+    if (turn.kind === 'live' && turn.isRecorded) this.#hasStarted = true;
+    return turn;
   }
 
   #isOver(): boolean {
     return this.#state.sawTerminal || this.#options.signal.aborted;
   }
-}
 
-interface SoughtTurn extends Pick<TurnRunnerOptions, 'chatItems'> {
-  readonly prompt: string | undefined;
-  /** Some of its events have arrived. */
-  readonly hasStarted: boolean;
-  readonly isAnyLive: boolean;
-}
-
-/** Finds out from the service's history what became of a turn. */
-function findTurn(
-  items: readonly BuilderChatItem[],
-  { prompt, hasStarted, chatItems, isAnyLive }: SoughtTurn,
-): TurnStatus {
-  const ended: TurnStatus = { kind: 'reconciled', items, isNextLive: false };
-  if (prompt === undefined) return isAnyLive ? { kind: 'live' } : ended;
-
-  const prompts = promptsOf(items);
-  // Prompts such as "Continue building" repeat. Unless this turn has started, a match may be an earlier one.
-  const earlierRepeats = isAnyLive || hasStarted ? 0 : trailingRepeats(answeredPrompts(chatItems), prompt);
-  if (trailingRepeats(prompts, prompt) > earlierRepeats) {
-    if (isAnyLive) return { kind: 'live' };
-    return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
+  #lostTurn(): LostTurn {
+    return { kind: 'lost', lastSeq: this.#lastSeq, hasStarted: this.#hasStarted };
   }
-  if (!hasStarted) return { kind: 'absent' };
-  const shown = promptsOf(chatItems);
-  const countIn = (texts: readonly string[]) => texts.filter(text => text === prompt).length;
-  // The service records a prompt only once its agent runs, which can be long after the turn's first event. Until then,
-  // it lacks this prompt, and has none that the chat doesn't show.
-  const isUnrecorded = countIn(prompts) < countIn(shown) && shown.includes(prompts.at(-1) ?? prompt);
-  if (isAnyLive && isUnrecorded) return { kind: 'live' };
-  return prompts.includes(prompt) ? { ...ended, isNextLive: isAnyLive } : { kind: 'absent' };
 }
-
-/** How many of the last prompts in a row have this text. */
-const trailingRepeats = (prompts: readonly string[], text: string): number =>
-  prompts.length - 1 - prompts.findLastIndex(prompt => prompt !== text);
 
 const aborted = (signal: AbortSignal): Promise<undefined> =>
   new Promise(resolve => signal.addEventListener('abort', () => resolve(undefined), { once: true }));
