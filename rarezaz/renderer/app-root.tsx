@@ -111,6 +111,7 @@ function RouteScreen({ host, cloud, setCloud, setInstallResult, route, setRoute 
             appId={screen.appId}
             sessionId={screen.sessionId}
             cloud={cloud}
+            setInstallResult={setInstallResult}
             {...navigation}
           />
         )

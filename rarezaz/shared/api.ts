@@ -40,7 +40,11 @@ export interface HostCalls {
   'apps.remove': Call<{ appId: string }, Done>;
   /** Compares all installed apps with the service. */
   'apps.reconcile': Call<undefined, readonly InstalledApp[]>;
-  'apps.openWindow': Call<{ appId: string; sessionId?: string | undefined }, Done & { readonly windowId: number }>;
+  /** With `unlessOld`, shows no window that keeps an older document. The reply's `windowId` is then null. */
+  'apps.openWindow': Call<
+    { appId: string; sessionId?: string | undefined; unlessOld?: boolean | undefined },
+    Done & { readonly windowId: number | null }
+  >;
   /** Ids of the apps that have a window. */
   'apps.running': Call<undefined, readonly string[]>;
   'apps.createLauncher': Call<{ appId: string }, Done & { readonly path: string }>;

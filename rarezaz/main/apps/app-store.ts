@@ -8,6 +8,7 @@ import { defaultUiLocale } from '#i18n/locales.ts';
 import { pickAppDescription, pickAppName } from '#i18n/localized.ts';
 import { atomicWrite, db } from '#infra/db/db.ts';
 import { apps, sessions } from '#infra/db/schema.ts';
+import { sha256Hex } from '#infra/sha256.ts';
 import { DiskReserve } from '#infra/storage/disk-reserve.ts';
 import { type StagedAssets, stageAssets } from '#modules/apps/assets/service.ts';
 import { type AppScope, collectionIdsOf, orphanedCollectionIds } from '#modules/apps/collections/registry.ts';
@@ -212,6 +213,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       requires: input.requires,
       permissions: input.permissions ?? [],
       abilities: [...abilitiesOf(spec.meta)],
+      documentHash: sha256Hex(JSON.stringify(spec)),
       target: spec.meta.target === 'rarezaz' ? 'rarezaz' : 'web',
       revoked: false,
       updateAvailable: update && update.versionId !== versionId ? update : null,
@@ -324,6 +326,13 @@ export class AppStore extends Emitter<AppStoreEvents> {
   /** Undefined if the app is not installed, null if it was installed from an unversioned document. */
   installedVersion(appId: string): string | null | undefined {
     return this.#records.read(appId)?.versionId;
+  }
+
+  /** Differs whenever a window would show something else. */
+  installedContent(appId: string): string | undefined {
+    const record = this.#records.read(appId);
+    // An update may also bring other assets. A draft only gets those that are missing.
+    return record?.verified && record.versionId ? record.versionId : record?.documentHash;
   }
 
   // Per-app settings, stored in the install record. The setters do nothing for an app without one.

@@ -29,6 +29,8 @@ export interface InstallRecord
   readonly appId: string;
   /** Missing in records of older hosts. */
   readonly abilities?: readonly AppAbility[] | undefined;
+  /** Missing in records of older hosts. */
+  readonly documentHash?: string | undefined;
   // Host settings: a reinstall keeps them.
   readonly launcher?: LauncherRecord | undefined;
   readonly launchAtLogin?: boolean | undefined;
@@ -111,6 +113,7 @@ const RecordSchema: z.ZodType<InstallRecord> = z.looseObject({
   requires: SpecRequirementsSchema,
   permissions: z.array(text),
   abilities: lenient(z.array(text as z.ZodType<AppAbility>)),
+  documentHash: lenient(text),
   target: z.enum(['rarezaz', 'web']).default('web'),
   revoked: z.boolean().default(false),
   updateAvailable: z.object({ versionId: text, compatible: z.boolean(), minHostVersion: text }).nullable().catch(null),

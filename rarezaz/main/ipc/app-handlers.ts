@@ -27,7 +27,8 @@ export function appHandlers(context: HostContext): HandlersOf<'apps' | 'updates'
     'apps.installFromCloud': ({ appId, version }) =>
       finishInstall(context, installFromCloud(context, appId, version), 'cloud'),
     'apps.reconcile': () => changingApps(reconcileInstalledApps(apps, cloud).then(() => apps.list())),
-    'apps.openWindow': async ({ appId, sessionId }) => {
+    'apps.openWindow': async ({ appId, sessionId, unlessOld = false }) => {
+      if (unlessOld && windows.reusesOldWindow(appId)) return { ...done, windowId: null };
       const { id: windowId } = await windows.open(appId, sessionId);
       return { ...done, windowId };
     },

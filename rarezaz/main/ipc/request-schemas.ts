@@ -67,7 +67,7 @@ const REQUESTS: { readonly [Channel in HostChannel]: z.ZodType<HostRequest<Chann
   'apps.installFromCloud': app.extend({ version: text }),
   'apps.remove': app,
   'apps.reconcile': none,
-  'apps.openWindow': appAndMaybeSession,
+  'apps.openWindow': appAndMaybeSession.extend({ unlessOld: z.boolean().optional() }),
   'apps.running': none,
   'apps.createLauncher': app,
   'apps.removeLauncher': app,

@@ -168,3 +168,19 @@ test('web apps open in the browser, and unknown apps are refused', async () => {
   expect(shell.openedExternally).toEqual(['https://kivo.invalid/apps/w%2F1']);
   expect(shell.opened).toEqual([]);
 });
+
+test('a window is old from a change of its document until its page is loaded again', async () => {
+  const isOld = () => [windows.hasOldWindow('a:1'), windows.reusesOldWindow('a:1')];
+  await install();
+  const window = await open();
+  await install();
+  expect(isOld()).toEqual([false, false]);
+  await install({ singleInstance: false });
+  expect(isOld()).toEqual([true, true]);
+  window.emit('loaded');
+  expect(isOld()).toEqual([false, false]);
+  window.close();
+  await open();
+  await install();
+  expect(isOld()).toEqual([true, false]);
+});

@@ -29,8 +29,10 @@ export interface OpenedWindow {
 interface OpenWindow {
   readonly appId: string;
   readonly window: ShellWindow;
-  /** Of the app when the window opened. */
-  readonly versionId: string | null | undefined;
+  /** Opening the app again shows this window. */
+  readonly isReused: boolean;
+  /** What was installed when the window's page was loaded. */
+  content: string | undefined;
 }
 
 interface AppWindowsEvents {
@@ -80,7 +82,7 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     // A second window at the saved position would hide the first one.
     const bounds = saved && this.runningAppIds().includes(appId) ? { width: saved.width, height: saved.height } : saved;
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
-    this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window);
+    this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window, !perOpening);
     if (remembersBounds) rememberBounds(window, bounds => apps.setWindowBounds(appId, bounds));
     this.emit('opened', { window, appId, sessionId: session, mode });
     this.emit('changed');
@@ -105,10 +107,14 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     return [...new Set(this.#live().map(({ appId }) => appId))];
   }
 
-  /** Whether a window keeps another version than the installed one. A document without a version may have changed. */
+  /** Whether a window keeps another version than the installed one. */
   hasOldWindow(appId: string): boolean {
-    const installed = this.#options.apps.installedVersion(appId);
-    return this.#live().some(each => each.appId === appId && (!installed || each.versionId !== installed));
+    return this.#oldWindows(appId).length > 0;
+  }
+
+  /** Whether `open` would show an older version. */
+  reusesOldWindow(appId: string): boolean {
+    return this.#oldWindows(appId).some(({ isReused }) => isReused);
   }
 
   /** Whether the page belongs to an app window rather than the launchpad. */
@@ -116,12 +122,22 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     return this.#live().some(({ window }) => window.page.id === pageId);
   }
 
+  #oldWindows(appId: string): OpenWindow[] {
+    const installed = this.#options.apps.installedContent(appId);
+    return this.#live().filter(each => each.appId === appId && each.content !== installed);
+  }
+
   #live() {
     return [...this.#windows.values()].filter(({ window }) => !window.isDestroyed);
   }
 
-  #register(key: string, appId: string, window: ShellWindow): void {
-    this.#windows.set(key, { appId, window, versionId: this.#options.apps.installedVersion(appId) });
+  #register(key: string, appId: string, window: ShellWindow, isReused: boolean): void {
+    const { apps } = this.#options;
+    const entry: OpenWindow = { appId, window, isReused, content: apps.installedContent(appId) };
+    this.#windows.set(key, entry);
+    window.on('loaded', () => {
+      entry.content = apps.installedContent(appId);
+    });
     this.#options.access.assign(window.page, appId);
     window.on('closed', () => {
       if (this.#windows.get(key)?.window === window) this.#windows.delete(key);

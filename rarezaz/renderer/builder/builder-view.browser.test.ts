@@ -410,6 +410,11 @@ test('failures show where they belong: the open, the draft, the workspace and Ru
   await text('Kivo Rarezaz needs to be updated (≥ 9.1.0)').waitFor();
   await button('Run').click();
   await text('This app was revoked').waitFor();
+  await stage.answer('apps.openWindow', { windowId: null });
+  await stage.answer('apps.running', ['future']);
+  await button('Run').press('Enter');
+  await text('Close its window and open it again').waitFor();
+  expect(await text('This app was revoked').count()).toBe(0);
   await tab('Settings').click();
   await text("Couldn't load the app's details (HTTP 500)").waitFor();
   served.set('workspace', workspace({ slug: 'shop', viewCount: 0, forkCount: 0 }));

@@ -9,6 +9,7 @@ import { EmptyText, ShellBanner } from '#platform/ui-kit/controls/shell-parts.ts
 import { BackTitleBar } from '#platform/ui-kit/controls/title-bar.tsx';
 import { type NewAppPrompt, takeNewAppPrompt } from '#platform/ui-kit/new-app-prompt.ts';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
+import type { InstallResult } from '#rarezaz/shared/installed-app.ts';
 import { invokeHost, tellHost } from '#rarezaz/shared/invoke-host.ts';
 import { builderTransport } from '../host/builder-transport.ts';
 import { useCloudMe } from '../host/cloud-me.ts';
@@ -30,6 +31,7 @@ export interface BuilderViewProps {
   /** Undefined for the app's current Builder session. */
   readonly sessionId: string | undefined;
   readonly cloud: CloudStatus;
+  readonly setInstallResult: (result: InstallResult) => void;
   readonly onBack: () => void;
   readonly setRoute: SetRoute;
 }
@@ -66,7 +68,7 @@ interface OpenBuilderProps extends BuilderViewProps {
 }
 
 function OpenBuilder(props: OpenBuilderProps): ReactNode {
-  const { appId, cloud, onBack, setRoute, draft, loaded, actions, firstPrompt } = props;
+  const { appId, cloud, setInstallResult, onBack, setRoute, draft, loaded, actions, firstPrompt } = props;
   const { opened } = draft;
   const t = useTranslations('rarezaz.builder');
   const dismissLabel = useTranslations('rarezaz.launcher')('dismiss');
@@ -95,9 +97,15 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
     start() {
       setFailure(undefined);
       if (isWebApp) tellHost('shell.openExternal', { url: opened.landingUrl });
-      else invokeHost('apps.openWindow', { appId }).catch(report);
+      else openDraft().catch(report);
     },
   };
+
+  async function openDraft(): Promise<void> {
+    const { windowId } = await invokeHost('apps.openWindow', { appId, unlessOld: true });
+    // Asks to close the window that keeps an older draft.
+    if (windowId === null) setInstallResult({ ok: true, app: opened.app, withheld: [], hasOldWindow: true });
+  }
 
   function onTurnEnd(end: BuilderTurnEnd): void {
     actions.catchUpWithTurn(end);
