@@ -95,6 +95,9 @@ describe('an install', () => {
 
     await install(spec('a'), { versionId: 'v3' });
     expect(await apps.get('a')).toMatchObject({ updateAvailable: null });
+    await install(spec('a'), { versionId: 'draft', source: 'own' });
+    apps.setUpdateAvailable('a', update);
+    expect(await apps.get('a')).toMatchObject({ updateAvailable: null });
   });
 
   test('of several same-named apps concurrently gives each a unique slug', async () => {

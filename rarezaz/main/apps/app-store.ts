@@ -397,7 +397,8 @@ function toInstalledApp(record: InstallRecord, { name, description }: AppTitle):
     missing: report.missing,
     minHostVersion,
     revoked: record.revoked,
-    updateAvailable: record.updateAvailable,
+    // The user's own draft may be newer than what the service offers.
+    updateAvailable: provenance === 'own' && !verified ? null : record.updateAvailable,
     launcherPath: record.launcher?.path ?? null,
   };
 }
