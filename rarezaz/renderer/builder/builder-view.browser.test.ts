@@ -417,6 +417,9 @@ test('failures show where they belong: the open, the draft, the workspace and Ru
   expect(await text('This app was revoked').count()).toBe(0);
   await tab('Settings').click();
   await text("Couldn't load the app's details (HTTP 500)").waitFor();
+  served.set('workspace', { app: 'Shop' });
+  await button('Retry').click();
+  await text("Couldn't load the app's details (unexpected reply)").waitFor();
   served.set('workspace', workspace({ slug: 'shop', viewCount: 0, forkCount: 0 }));
   await button('Retry').click();
   await stage.page.getByRole('heading', { name: 'Shop', level: 1 }).waitFor();
@@ -468,12 +471,17 @@ test('settings follow the record unless edited, and no older reply hides a chang
       { visibility: 'private', isOpenSource: false },
     ]);
 
-  // The service makes the app public, but the answer is lost.
+  // The service makes the app public and sets its link, but the answers are lost.
   served.delete('');
-  served.set('workspace', workspace({ ...record, visibility: 'public' }));
+  served.set('workspace', { ...workspace({ ...record, visibility: 'public' }), ownerUsername: 'ada' });
   await button('Public').click();
   await text("Couldn't change visibility, please try again.").waitFor();
   await expect.poll(isPublic).toBe('true');
+  served.set('workspace', { ...workspace({ ...record, slugLocked: true }), ownerUsername: 'ada' });
+  await stage.page.getByLabel('URL slug').last().fill('shop');
+  await button('Set link').click();
+  await button('Confirm').click();
+  await text('/app/ada/shop').waitFor();
 });
 
 test('frame colours that are saved during a turn keep what was built and chosen meanwhile', async () => {

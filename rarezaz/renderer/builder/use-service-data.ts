@@ -25,8 +25,10 @@ export function useAppWorkspace(appId: string, isSignedIn: boolean): WorkspaceSt
       return { show, reply: await requestApp<AppWorkspace>(appId, 'GET', '/workspace') };
     }, [appId, workspace]),
     useCallback(({ show, reply }) => {
-      setError(reply.ok ? undefined : reply.message);
-      if (reply.ok && reply.body.app) show(reply.body as AppWorkspace);
+      if (!reply.ok) return setError(reply.message);
+      if (!reply.body.app) return setError('unexpected reply');
+      setError(undefined);
+      show(reply.body as AppWorkspace);
     }, []),
   );
   return {

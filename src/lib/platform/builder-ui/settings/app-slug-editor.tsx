@@ -50,7 +50,8 @@ function SlugForm({ app, onPatch, prefix }: AppEditorProps & { readonly prefix: 
 
   async function claim(): Promise<void> {
     setErrorCode(null);
-    const result = await patchApp(app.id, { slug });
+    // Shown only once it is certain: this form goes then. A failure loads the record again, which may have the slug.
+    const result = await onPatch({}, patchApp(app.id, { slug }));
     if (result === true) return void onPatch({ slug, slugLocked: true });
     setErrorCode(result);
     setIsConfirming(false);

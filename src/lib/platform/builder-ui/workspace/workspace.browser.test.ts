@@ -183,13 +183,17 @@ describe('versions', () => {
     expect((await stage.workspace()).publishedVersionNumber).toBe(1);
   });
 
-  test('a rollback whose reply was lost is looked up', async () => {
+  test('a publication or rollback whose reply was lost is looked up', async () => {
     const app = await showVersions(3);
+    stage.loseReply('/publish');
+    await stage.button('Publish this', row(2)).click();
+    await answer('Publish this');
+    await expect.poll(callbacks).toEqual([['onPublished', 2]]);
     stage.loseReply(`/versions/${app.versions[1]?.id}/branch`);
     await stage.button('Roll back to this version', row(2)).click();
     await answer('Roll back to this version');
-    await expect.poll(callbacks).toEqual([['onBranched']]);
-    expect(app.versions).toHaveLength(4);
+    await expect.poll(callbacks).toEqual([['onPublished', 2], ['onBranched']]);
+    expect([app.versions.length, await stage.page.getByRole('alert').count()]).toEqual([4, 0]);
   });
 
   test("a thumbnail frames the service's preview page, scaled down", async () => {

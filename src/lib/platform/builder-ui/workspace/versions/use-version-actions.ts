@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { requestApp } from '#platform/builder-ui/api/app-api.ts';
 import { useDialogs } from '#platform/ui-kit/controls/dialogs.tsx';
-import type { AppVersion, VersionPage } from '#rarezaz/shared/app-console.ts';
+import type { AppVersion, AppWorkspace, VersionPage } from '#rarezaz/shared/app-console.ts';
 
 export interface VersionActions {
   /** Makes the version the live one. */
@@ -41,8 +41,9 @@ export function useVersionActions(
       if (!(await begin('publish', version))) return;
       const body = { versionId: version.id, preserveCurrentSettings: true };
       const reply = await requestApp<{ publishedVersionNumber: number }>(appId, 'POST', '/publish', body);
+      const isLive = reply.ok || (await isPublished(appId, version));
       setBusy(null);
-      if (reply.ok) onPublished(reply.body.publishedVersionNumber ?? version.versionNumber);
+      if (isLive) onPublished((reply.ok && reply.body.publishedVersionNumber) || version.versionNumber);
       else setError(t('publishFailed'));
     },
     async branch(version) {
@@ -55,6 +56,12 @@ export function useVersionActions(
       setError(t('branchFailed'));
     },
   };
+}
+
+/** The reply to a request that succeeded may have been lost. */
+async function isPublished(appId: string, { versionNumber }: AppVersion): Promise<boolean> {
+  const reply = await requestApp<AppWorkspace>(appId, 'GET', '/workspace');
+  return reply.ok && reply.body.publishedVersionNumber === versionNumber;
 }
 
 async function hasNewerVersion(appId: string, { versionNumber = 0 }: Partial<AppVersion> = {}): Promise<boolean> {
