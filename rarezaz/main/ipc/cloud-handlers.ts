@@ -1,13 +1,26 @@
+import { withTimeout } from '#base/with-timeout.ts';
 import { installPreview, openBuilder, syncBuilderPreview } from '../apps/builder.ts';
+import { openCloudClient } from '../cloud/cloud.ts';
 import { proxyCloudRequest } from '../cloud/cloud-proxy.ts';
 import type { HostContext } from '../context.ts';
+import { CloudError } from '../errors.ts';
 import { done, type HandlersOf } from './handlers.ts';
+
+const TOKEN_CHECK_TIMEOUT_MS = 10_000;
 
 /** The user's account and the Builder, which live in the service. */
 export function cloudHandlers(context: HostContext): HandlersOf<'cloud' | 'builder'> {
   const { shell, access, apps, cloud, telemetry, broadcast } = context;
+
+  /** Only the service's own refusal counts. If it can't be asked, the token may be right all the same. */
+  async function isRefused(token: string): Promise<boolean> {
+    const user = openCloudClient(shell, cloud.baseUrl, token).me();
+    return (await withTimeout(TOKEN_CHECK_TIMEOUT_MS, user, undefined).catch(() => undefined)) === null;
+  }
+
   return {
     'cloud.setToken': async ({ token }) => {
+      if (token.trim() !== '' && (await isRefused(token.trim()))) throw new CloudError('invalid token');
       const status = await cloud.setToken(token);
       telemetry.track('Account.connected');
       return status;

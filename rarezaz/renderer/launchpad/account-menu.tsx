@@ -5,6 +5,7 @@ import { debugModeMenuItems, useDebugMode } from '#platform/ui-kit/controls/debu
 import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { ShellDropdownMenu } from '#platform/ui-kit/controls/shell-dropdown-menu.tsx';
 import { ShellSearchInput } from '#platform/ui-kit/controls/shell-search-input.tsx';
+import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { AppIcon } from '#platform/ui-kit/icons/app-icon.tsx';
 import type { CloudStatus } from '#rarezaz/shared/cloud.ts';
 import { invokeHost } from '#rarezaz/shared/invoke-host.ts';
@@ -88,13 +89,19 @@ function TokenForm({ onConnected, onCancel }: TokenFormProps): ReactNode {
   const t = useTranslations('rarezaz.account');
   const [token, setToken] = useState('');
   const [error, setError] = useState<string>();
+  const [isConnecting, whileConnecting] = useBusy();
+
+  async function connect(): Promise<void> {
+    setError(undefined);
+    await invokeHost('cloud.setToken', { token }).then(onConnected, (failure: Error) => setError(failure.message));
+  }
+
   return (
     <form
       className="flex min-w-0 items-center gap-1.5"
       onSubmit={event => {
         event.preventDefault();
-        setError(undefined);
-        invokeHost('cloud.setToken', { token }).then(onConnected, (failure: Error) => setError(failure.message));
+        whileConnecting(connect);
       }}
     >
       <ShellSearchInput
@@ -107,10 +114,10 @@ function TokenForm({ onConnected, onCancel }: TokenFormProps): ReactNode {
         onChange={event => setToken(event.target.value)}
         className="w-56 font-mono"
       />
-      <ShellButton type="submit" variant="primary">
+      <ShellButton type="submit" variant="primary" disabled={isConnecting}>
         {t('tokenSubmit')}
       </ShellButton>
-      <ShellButton variant="ghost" onClick={onCancel}>
+      <ShellButton variant="ghost" disabled={isConnecting} onClick={onCancel}>
         {t('cancel')}
       </ShellButton>
       {error !== undefined && (
