@@ -38,10 +38,10 @@ test("the Builder screen follows what its panels change, up to the app's deletio
   await click('Save', page.getByRole('region', { name: 'Runtime appearance' }));
   await tab('Versions v2').click();
   await click('Publish this');
-  await click('Publish this', page.getByRole('dialog'));
+  await click('Publish this', page.getByRole('alertdialog'));
   await page.getByText('Published · v2').waitFor();
   await click('Roll back to this version');
-  await click('Roll back to this version', page.getByRole('dialog'));
+  await click('Roll back to this version', page.getByRole('alertdialog'));
   await page
     .getByRole('listitem')
     .filter({ hasText: /^v3RollbackCurrent/ })

@@ -89,7 +89,7 @@ test('an example is installed, used, edited, updated and removed', async () => {
 
   await button(launchpad, 'More').click();
   await launchpad.getByRole('menuitem', { name: 'Remove', exact: true }).click();
-  await launchpad.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+  await launchpad.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click();
   await launchpad.getByText('Cloud only').waitFor();
   await expect.poll(() => app.isClosed()).toBe(true);
 

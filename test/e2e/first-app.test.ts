@@ -39,7 +39,7 @@ test("an app's sessions can be renamed, switched and deleted, including the open
   };
   const remove = async () => {
     await launcher.getByRole('menuitem', { name: 'Delete' }).first().click();
-    await launcher.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+    await launcher.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   };
 
   await switcher.click();

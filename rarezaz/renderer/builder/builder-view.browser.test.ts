@@ -77,7 +77,7 @@ describe('the chat', () => {
     await tab('Scheduled 1').waitFor();
     // The older version has no scheduled task.
     served.set('schedules', { tasks: [], quota: { used: 0, cap: null } });
-    await stage.page.getByRole('dialog').getByRole('button').last().click();
+    await stage.page.getByRole('alertdialog').getByRole('button').last().click();
     await tab('Scheduled 1').waitFor({ state: 'detached' });
     await tab('Build').click();
     await button('After rollback').waitFor();

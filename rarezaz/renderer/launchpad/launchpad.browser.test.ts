@@ -35,7 +35,7 @@ const text = (content: string) => opened.page.getByText(content, { exact: true }
 const button = (name: string) => opened.page.getByRole('button', { name, exact: true });
 const row = (name: string) => opened.page.getByRole('listitem').getByRole('button', { name }).first();
 const list = () => opened.page.getByRole('main').getByRole('list').innerText();
-const dialogButton = (name: string) => opened.page.getByRole('dialog').getByRole('button', { name });
+const dialogButton = (name: string) => opened.page.getByRole('alertdialog').getByRole('button', { name });
 async function chooseFromMore(name: string): Promise<void> {
   await button('More').click();
   await opened.page.getByRole('menuitem', { name }).click();

@@ -86,7 +86,7 @@ describe('versions', () => {
   const numbers = async () => (await rows().allTextContents()).map(text => Number.parseInt(text.slice(1), 10));
   const countDown = (from: number, length = from) => Array.from({ length }, (_, index) => from - index);
   const scrollToEnd = () => stage.page.locator('main').evaluate(main => main.scrollTo(0, main.scrollHeight));
-  const answer = (name: string) => stage.button(name, stage.page.getByRole('dialog')).click();
+  const answer = (name: string) => stage.button(name, stage.page.getByRole('alertdialog')).click();
 
   /** Version 1 is live, the last is current. The first page is taller than the window. */
   async function showVersions(count: number, thumbnails = false) {

@@ -86,6 +86,8 @@ function QuestionDialog(question: Question): ReactNode {
   return (
     <dialog
       ref={dialog}
+      // With the plain role, screen readers don't read the question.
+      role="alertdialog"
       aria-labelledby={messageId}
       className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-shell-surface p-5 text-shell-fg shadow-2xl backdrop:bg-black/30"
       onKeyDown={event => {

@@ -131,7 +131,9 @@ test('approves, declines, enables and removes members', async () => {
   await stage.shows('Invited', row('off'));
   for (const answer of ['Cancel', 'Remove']) {
     await stage.button('Remove', row('gone')).click();
-    await stage.button(answer, stage.page.getByRole('dialog', { name: 'Remove gone@x.org from this app?' })).click();
+    await stage
+      .button(answer, stage.page.getByRole('alertdialog', { name: 'Remove gone@x.org from this app?' }))
+      .click();
   }
   await expect
     .poll(() => [...app.members.values()].map(({ email, status }) => `${email} ${status}`))
@@ -147,7 +149,7 @@ test('a failed refusal or removal puts the member back', async () => {
   const removal = stage.failLater('/members/stays');
   await stage.button('Decline').click();
   await stage.button('Remove').click();
-  await stage.button('Remove', stage.page.getByRole('dialog')).click();
+  await stage.button('Remove', stage.page.getByRole('alertdialog')).click();
   await stage.shows('No members yet.');
   decline.fail();
   await stage.shows(GENERIC);
