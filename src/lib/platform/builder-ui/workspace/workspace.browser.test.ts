@@ -227,17 +227,22 @@ describe('schedules', () => {
     await showSchedules(
       schedule('twice', { kind: 'daily', atMinutesUtc: [30, 1290] }),
       schedule('hourly', { kind: 'hourly', atMinuteUtc: 65 }),
+      schedule('often', { kind: 'everyNMinutes', everyMinutes: 15 }),
       ...['one', 'two', 'three'].map(id => schedule(id)),
     );
     await stage.shows('Daily at 00:30 / 21:30 UTC · your time 07:30 PM / 04:30 PM');
     await stage.shows('Hourly at :05 past the hour');
+    expect(await card('often').getByText('UTC').count()).toBe(0);
 
     await toggle('hourly');
     await stage.shows('That frequency is higher than your plan allows.', card('hourly'));
-    stage.answerOnce('/schedules');
-    await toggle('one');
+    const request = stage.failLater('/schedules');
+    await card('one').getByRole('switch').press('Space');
+    await request.arrived;
+    expect(await card('one').getByRole('switch', { disabled: true }).and(stage.page.locator(':focus')).count()).toBe(1);
+    request.fail();
     await stage.shows('Something went wrong — please try again.', card('one'));
-    await toggle('one');
+    await stage.page.keyboard.press('Space');
     await stage.shows('1 / 2 enabled');
     stage.loseReply('/schedules');
     await toggle('two');

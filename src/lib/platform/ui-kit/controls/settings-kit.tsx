@@ -98,22 +98,24 @@ export function SettingsNotice({ kind = 'error', className, children }: Settings
 export interface SettingsSwitchProps {
   readonly on: boolean;
   readonly onChange: (on: boolean) => void;
-  readonly disabled?: boolean;
+  /** A change is being saved. */
+  readonly busy?: boolean;
   /** The accessible name. */
   readonly label: string;
 }
 
-export function SettingsSwitch({ on, onChange, disabled = false, label }: SettingsSwitchProps): ReactNode {
+export function SettingsSwitch({ on, onChange, busy = false, label }: SettingsSwitchProps): ReactNode {
   return (
     <button
       type="button"
       role="switch"
       aria-checked={on}
       aria-label={label}
-      disabled={disabled}
-      onClick={() => onChange(!on)}
+      // Not `disabled`, which would drop the keyboard focus.
+      aria-disabled={busy}
+      onClick={() => busy || onChange(!on)}
       className={mergeClassNames(
-        'flex h-5 w-9 shrink-0 rounded-full p-0.5 transition-colors disabled:opacity-50',
+        'flex h-5 w-9 shrink-0 rounded-full p-0.5 transition-colors aria-disabled:opacity-50',
         on ? 'bg-shell-accent' : 'bg-shell-faint',
       )}
     >

@@ -100,7 +100,7 @@ interface ScheduleToggleProps {
 }
 
 const ScheduleToggle = ({ on, busy, onClick, label }: ScheduleToggleProps): ReactNode => (
-  <SettingsSwitch on={on} disabled={busy} onChange={onClick} label={label} />
+  <SettingsSwitch on={on} busy={busy} onChange={onClick} label={label} />
 );
 
 function Cadence({ task }: { readonly task: ScheduledTask }): ReactNode {
@@ -108,6 +108,8 @@ function Cadence({ task }: { readonly task: ScheduledTask }): ReactNode {
   if (task.cadenceKind === 'hourly') {
     return <SettingsHint>{t('runsHourly', { minute: twoDigits(task.atMinuteUtc % 60) })}</SettingsHint>;
   }
+  // The reply doesn't tell the interval of other kinds. Their next run is shown once they are on.
+  if (task.cadenceKind !== 'daily') return null;
   const minutes = task.atMinutesUtc ?? [task.atMinuteUtc];
   return (
     <SettingsHint>
