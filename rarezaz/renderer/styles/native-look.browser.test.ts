@@ -136,12 +136,15 @@ test('a select has the same width whatever is chosen, and its list fits into the
   await stage.page.setViewportSize(size);
 });
 
-test('in forced colours, fields and buttons keep an edge, and the selected row stands out', async () => {
+test('in forced colours, fields and buttons keep an edge, and the selected row stands out legibly', async () => {
   await stage.page.emulateMedia({ forcedColors: 'active' });
   await show('padded');
   const controls = '.app-theme-scope :is(input, select, textarea, .kivo-button, .kivo-chip)';
   expect(new Set(await stage.computed(controls, 'border-width'))).toEqual(new Set(['1px']));
   expect(new Set(await stage.computed('.kivo-source-row', 'background-color')).size).toBe(2);
+  const label = await stage.page.getByRole('option', { selected: true }).locator('.truncate').screenshot();
+  const [shade] = (await sharp(label).greyscale().stats()).channels;
+  expect([shade?.min, shade?.max]).toEqual([0, 255]);
   await stage.page.emulateMedia({ forcedColors: null });
 });
 
