@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { extractEmails } from './extract-emails.ts';
+import { extractEmails, withoutEmails } from './extract-emails.ts';
 
 test.each([
   ['Ada <Ada@x.org>, ada@X.org; bo@y.org。', ['Ada@x.org', 'bo@y.org']],
@@ -8,6 +8,14 @@ test.each([
   ['a@b@c @a@b @@@ a@.', ['a@b@c', '@a@b', '@@@', 'a@']],
 ])('finds in %j: %j', (text, emails) => {
   expect(extractEmails(text)).toEqual(emails);
+});
+
+test.each([
+  ['anna@x.test, bob.example.com, carl @x.test', ['anna@x.test'], 'bob.example.com\ncarl @x.test'],
+  ['Ada L. <Ada@x.org>; "ada@X.org."\nBo <bo@y.org>', ['ada@x.org'], 'Bo <bo@y.org>'],
+  ['a@x (b@x) c', ['a@x'], '(b@x) c'],
+])('leaves of %j without %j: %j', (text, emails, rest) => {
+  expect(withoutEmails(text, emails)).toBe(rest);
 });
 
 test('takes the first 50 distinct addresses', () => {

@@ -2,6 +2,7 @@ import { MAX_INVITE_EMAILS } from '#rarezaz/shared/app-console.ts';
 
 /** A run of characters without white space, separators, quotes or brackets. */
 const TOKEN = /[^\s<>,;，；、"'()]+/g;
+const SEPARATOR = /[\n,;，；、]/;
 const FULL_STOPS = new Set(['.', '。']);
 
 /**
@@ -12,11 +13,26 @@ export function extractEmails(text: string): string[] {
   const found = new Map<string, string>();
   for (const [token] of text.matchAll(TOKEN)) {
     if (!token.slice(1, -1).includes('@')) continue;
-    let end = token.length;
-    while (FULL_STOPS.has(token.charAt(end - 1))) end--;
-    const email = token.slice(0, end);
+    const email = withoutFullStops(token);
     found.getOrInsert(email.toLowerCase(), email);
     if (found.size === MAX_INVITE_EMAILS) break;
   }
   return [...found.values()];
+}
+
+/** What is left of the text, one entry a line, without these addresses and the names that belong to them. */
+export function withoutEmails(text: string, emails: readonly string[]): string {
+  const removed = new Set(emails.map(email => email.toLowerCase()));
+  const keep = (token: string) => (removed.has(withoutFullStops(token).toLowerCase()) ? '' : token);
+  return text
+    .split(SEPARATOR)
+    .map(entry => entry.replace(TOKEN, keep).split('<>').at(-1)?.trim() ?? '')
+    .filter(rest => rest.search(TOKEN) >= 0)
+    .join('\n');
+}
+
+function withoutFullStops(token: string): string {
+  let end = token.length;
+  while (FULL_STOPS.has(token.charAt(end - 1))) end--;
+  return token.slice(0, end);
 }

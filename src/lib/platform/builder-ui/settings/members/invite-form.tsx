@@ -5,7 +5,7 @@ import { ShellButton } from '#platform/ui-kit/controls/shell-button.tsx';
 import { WritingArea } from '#platform/ui-kit/controls/writing-area.tsx';
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import { useImeSafeEnter } from '#platform/ui-kit/hooks/use-ime-safe-enter.ts';
-import { extractEmails } from './extract-emails.ts';
+import { extractEmails, withoutEmails } from './extract-emails.ts';
 import { type DeclaredRole, RoleChips } from './role-chips.tsx';
 import type { MemberActions } from './use-members.ts';
 
@@ -31,8 +31,13 @@ export function InviteForm({ roles, onInvite }: InviteFormProps): ReactNode {
     whileInviting(async () => {
       const failed = await onInvite({ emails, roles: chosenRoles, sendEmail });
       if (!failed) return;
-      setText(failed.join('\n'));
-      if (failed.length === 0) setChosenRoles([]);
+      const refused = new Set(failed.map(email => email.toLowerCase()));
+      const rest = withoutEmails(
+        text,
+        emails.filter(email => !refused.has(email.toLowerCase())),
+      );
+      setText(rest);
+      if (rest === '') setChosenRoles([]);
     });
   }
 

@@ -42,7 +42,7 @@ async function show(): Promise<void> {
   await stage.shows('You (author)');
 }
 
-test('a partial invitation leaves exactly the failed addresses in the field', async () => {
+test('a partial invitation leaves in the field what was not invited', async () => {
   const app = await showMembers({ old: {} });
   const field = stage.page.getByRole('textbox');
   await stage.button('sales', chips('Roles:')).click();
@@ -57,13 +57,16 @@ test('a partial invitation leaves exactly the failed addresses in the field', as
   expect(await field.inputValue()).toBe('OLD@x.org\nno@where');
   expect([await pressed('Roles:'), await pressed('ada@x.org')]).toEqual([['sales'], ['sales']]);
 
-  await field.fill('cy@x.org');
+  await field.fill('cy@x.org, di.x.org');
   await stage.page.getByLabel('Email them a sign-in link').uncheck();
   await field.press('Enter');
   await stage.page.getByRole('status').filter({ hasText: 'Invited. Share the app link' }).waitFor();
-  expect([await field.inputValue(), await pressed('Roles:')]).toEqual(['', []]);
+  expect([await field.inputValue(), await pressed('Roles:')]).toEqual(['di.x.org', ['sales']]);
   expect(stage.sent('POST', '/members').at(-1)).toEqual({ emails: ['cy@x.org'], roles: ['sales'], sendEmail: false });
   expect(app.members.size).toBe(4);
+  await field.fill('ed@x.org');
+  await field.press('Enter');
+  await expect.poll(async () => [await field.inputValue(), await pressed('Roles:')]).toEqual(['', []]);
 
   const invitation = stage.failLater('/members');
   await field.fill('di@x.org');
