@@ -447,7 +447,7 @@ test('settings follow the record unless edited, and no older reply hides a chang
   await tab('Settings').click();
   await stage.page.getByLabel('Category').selectOption('Food');
 
-  // Leaving the tab drops the choice. Then the Builder renames the app during an edit.
+  // The choice outlasts a look at the chat. Then the Builder renames the app during an edit.
   await takeTurn(workspace({ ...record, name: 'Bakery' }), () => description.fill('Fresh bread'));
   await expect.poll(() => name.inputValue()).toBe('Bakery');
   expect(await description.inputValue()).toBe('Fresh bread');
@@ -466,7 +466,7 @@ test('settings follow the record unless edited, and no older reply hides a chang
   await expect
     .poll(() => patches)
     .toEqual([
-      { description: 'Fresh bread' },
+      { description: 'Fresh bread', category: 'food' },
       { visibility: 'public' },
       { visibility: 'private', isOpenSource: false },
     ]);
@@ -482,6 +482,31 @@ test('settings follow the record unless edited, and no older reply hides a chang
   await button('Set link').click();
   await button('Confirm').click();
   await text('/app/ada/shop').waitFor();
+});
+
+test('other tabs keep unsent texts, load again on each visit, and offer no rollback during a turn', async () => {
+  const member = (id: string) => ({ id, email: `${id}@x.org`, status: 'active' });
+  const version = (versionNumber: number) => ({ id: `v${versionNumber}`, versionNumber, source: 'builder' });
+  served.set('workspace', workspace());
+  served.set('versions', { versions: [version(2), version(1)] });
+  served.set('members', { members: [member('ada')] });
+  await stage.open('tabs');
+  await tab('Members').click();
+  await text('ada@x.org').waitFor();
+  const invitation = stage.page.getByRole('textbox', { name: 'Invite' });
+  await invitation.fill('bo@');
+  await tab('Build').click();
+  await send('A shop');
+  await tab('Versions').click();
+  const rollBack = button(/roll back/i);
+  expect(await rollBack.isDisabled()).toBe(true);
+  served.set('members', { members: [member('cy')] });
+  await tab('Members').click();
+  await text('cy@x.org').waitFor();
+  expect(await invitation.inputValue()).toBe('bo@');
+  await stage.emit(done);
+  await tab('Versions').click();
+  await expect.poll(() => rollBack.isEnabled()).toBe(true);
 });
 
 test('frame colours that are saved during a turn keep what was built and chosen meanwhile', async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { Activity, type ReactNode, useEffect, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { BuilderChatPanel } from '#platform/builder-ui/chat/builder-chat-panel.tsx';
 import type { BuilderTurnEnd } from '#platform/builder-ui/chat/turn/builder-chat.ts';
@@ -24,7 +24,7 @@ import type { RunAction } from './preview/run-button.tsx';
 import { SessionMenu, useBuilderSessions } from './session-menu.tsx';
 import { type BuilderDraft, type DraftActions, useBuilderDraft } from './use-builder-draft.ts';
 import { useAppWorkspace, useSchedulesBadge } from './use-service-data.ts';
-import { WorkspacePanel } from './workspace-panel.tsx';
+import { WorkspacePanel, type WorkspacePanelProps } from './workspace-panel.tsx';
 
 export interface BuilderViewProps {
   readonly appId: string;
@@ -74,6 +74,8 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
   const dismissLabel = useTranslations('rarezaz.launcher')('dismiss');
   const signInLabel = useTranslations('rarezaz.account')('signIn');
   const [tab, setTab] = useState<WorkspaceTab>('build');
+  const [visitedTabs, setVisitedTabs] = useState<readonly WorkspacePanelProps['tab'][]>([]);
+  const [isBuilding, setIsBuilding] = useState(opened.liveTurnActive);
   const [unsentPrompt, setUnsentPrompt] = useState(firstPrompt?.prompt);
   const [tokenStats, setTokenStats] = useState(opened.initialTokenStats);
   const [failure, setFailure] = useState<string>();
@@ -107,6 +109,11 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
     if (windowId === null) setInstallResult({ ok: true, app: opened.app, withheld: [], hasOldWindow: true });
   }
 
+  function selectTab(next: WorkspaceTab): void {
+    setTab(next);
+    if (next !== 'build' && !visitedTabs.includes(next)) setVisitedTabs([...visitedTabs, next]);
+  }
+
   function onTurnEnd(end: BuilderTurnEnd): void {
     actions.catchUpWithTurn(end);
     for (const refresh of [refreshTierAccess, workspace.refresh, schedules.refresh]) refresh();
@@ -117,7 +124,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
       <BuilderTitleBar app={workspace.data?.app} {...{ opened, run, webBuilderUrl, isAdmin, onBack }}>
         <BuilderWorkspaceTabs
           tab={tab}
-          onSelectTab={setTab}
+          onSelectTab={selectTab}
           currentVersionNumber={workspace.data?.currentVersionNumber ?? null}
           scheduleCount={schedules.count}
           schedulesAlertCount={schedules.alertCount}
@@ -139,14 +146,18 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
           {failure}
         </ShellBanner>
       )}
-      {tab !== 'build' && (
-        <main className="shell-scroller flex min-h-0 flex-1 flex-col">
-          {cloud.loggedIn && (
-            <WorkspacePanel {...{ tab, appId, draft, loaded, actions, workspace, webBuilderUrl, setRoute }} />
-          )}
+      {/* Hidden rather than unmounted, so that unsaved texts stay. Each visit runs the effects that load a panel. */}
+      {visitedTabs.map(each => (
+        <main key={each} hidden={each !== tab} className="shell-scroller flex min-h-0 flex-1 flex-col">
+          <Activity mode={each === tab && cloud.loggedIn ? 'visible' : 'hidden'}>
+            <WorkspacePanel
+              tab={each}
+              {...{ appId, draft, loaded, actions, workspace, isBuilding, webBuilderUrl, setRoute }}
+            />
+          </Activity>
         </main>
-      )}
-      {/* Hidden rather than unmounted, so that a running turn continues under the other tabs. */}
+      ))}
+      {/* Not in an `Activity`, so that a running turn continues under the other tabs. */}
       <main hidden={tab !== 'build'} className="flex min-h-0 flex-1">
         <div className="flex w-[min(380px,50%)] shrink-0 flex-col border-r">
           <SessionMenu appId={appId} sessions={sessions} setRoute={setRoute} />
@@ -171,6 +182,7 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
               onTurnDone={actions.syncFromCloud}
               onTurnEnd={onTurnEnd}
               onTokenStats={setTokenStats}
+              onWorkingChange={setIsBuilding}
             />
           ) : (
             <LoadFailure

@@ -24,6 +24,8 @@ export interface WorkspacePanelProps {
   readonly loaded: LoadedDraft;
   readonly actions: DraftActions;
   readonly workspace: WorkspaceState;
+  /** The Builder is working on the draft. */
+  readonly isBuilding: boolean;
   readonly webBuilderUrl: string;
   readonly setRoute: SetRoute;
 }
@@ -41,7 +43,7 @@ const PANELS: Readonly<Record<WorkspacePanelProps['tab'], (props: WorkspacePanel
   settings: SettingsTab,
 };
 
-function VersionsTab({ appId, draft, actions, workspace }: WorkspacePanelProps): ReactNode {
+function VersionsTab({ appId, draft, actions, workspace, isBuilding }: WorkspacePanelProps): ReactNode {
   return (
     <VersionHistoryPanel
       key={draft.openCounter}
@@ -50,6 +52,7 @@ function VersionsTab({ appId, draft, actions, workspace }: WorkspacePanelProps):
       currentVersionNumber={workspace.data?.currentVersionNumber ?? null}
       publishedVersionNumber={workspace.data?.publishedVersionNumber ?? null}
       thumbnails={false}
+      canRollBack={!isBuilding}
       onPublished={publishedVersionNumber => {
         workspace.patch({ publishedVersionNumber });
         workspace.patchApp({ published: true });

@@ -27,6 +27,8 @@ export interface BuilderChatPanelProps extends Omit<UseBuilderChatOptions, 'mode
   readonly onAutoStarted?: () => void;
   /** Called with the session's totals at the start and after each change. */
   readonly onTokenStats?: (stats: TokenStats) => void;
+  /** Called when the Builder begins or ends its work in this session, which may outlast a cancelled turn. */
+  readonly onWorkingChange?: (isWorking: boolean) => void;
 }
 
 /** The Builder's chat for one session: transcript, composer and token usage. */
@@ -48,6 +50,10 @@ export function BuilderChatPanel(props: BuilderChatPanelProps): ReactNode {
 
   const reportTokenStats = useEffectEvent((stats: TokenStats) => props.onTokenStats?.(stats));
   useEffect(() => reportTokenStats(tokenStats), [tokenStats]);
+
+  const isWorking = pending || stillWorking;
+  const reportWorking = useEffectEvent((isWorking: boolean) => props.onWorkingChange?.(isWorking));
+  useEffect(() => reportWorking(isWorking), [isWorking]);
 
   const hasAutoStarted = useRef(false);
   const autoStart = useEffectEvent((prompt: string) => {

@@ -12,6 +12,8 @@ export interface VersionHistoryPanelProps {
   /** The draft was rolled back. Remount the panel to show the new version. */
   readonly onBranched: () => void;
   readonly thumbnails?: boolean;
+  /** False while the Builder is working: its next step would overwrite the draft. */
+  readonly canRollBack?: boolean;
 }
 
 /** Lists an app's versions, to publish one or roll back to it. */
@@ -24,6 +26,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps): ReactNode 
     onPublished,
     onBranched,
     thumbnails = true,
+    canRollBack = true,
   } = props;
   const history = useVersionHistory(appId);
   const actions = useVersionActions(appId, history.versions?.[0], onPublished, onBranched);
@@ -33,5 +36,6 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps): ReactNode 
     if (open) void refresh();
   }, [open, refresh, currentVersionNumber]);
   if (!open) return null;
-  return <VersionList {...{ appId, history, actions, currentVersionNumber, publishedVersionNumber, thumbnails }} />;
+  const shown = { currentVersionNumber, publishedVersionNumber, thumbnails, canRollBack };
+  return <VersionList {...{ appId, history, actions }} {...shown} />;
 }

@@ -21,10 +21,11 @@ export interface VersionListProps {
   readonly currentVersionNumber: number | null;
   readonly publishedVersionNumber: number | null;
   readonly thumbnails: boolean;
+  readonly canRollBack: boolean;
 }
 
 export function VersionList(props: VersionListProps): ReactNode {
-  const { appId, history, actions, currentVersionNumber, publishedVersionNumber, thumbnails } = props;
+  const { appId, history, actions, currentVersionNumber, publishedVersionNumber, thumbnails, canRollBack } = props;
   const { versions, loadError } = history;
   const t = useTranslations('builder.versionPop');
   const error = loadError ?? actions.error;
@@ -43,6 +44,7 @@ export function VersionList(props: VersionListProps): ReactNode {
             isCurrent={version.versionNumber === currentVersionNumber}
             isLive={version.versionNumber === publishedVersionNumber}
             actions={actions}
+            canRollBack={canRollBack}
             thumbnail={thumbnails && <VersionThumbnail appId={appId} versionId={version.id} />}
           />
         ))}
@@ -66,10 +68,11 @@ interface VersionRowProps {
   readonly isCurrent: boolean;
   readonly isLive: boolean;
   readonly actions: VersionActions;
+  readonly canRollBack: boolean;
   readonly thumbnail: ReactNode;
 }
 
-function VersionRow({ version, isCurrent, isLive, actions, thumbnail }: VersionRowProps): ReactNode {
+function VersionRow({ version, isCurrent, isLive, actions, canRollBack, thumbnail }: VersionRowProps): ReactNode {
   const t = useTranslations('builder.versionPop');
   const isBusy = actions.busy === version.id;
   const actionButton = (action: 'publish' | 'branch') => (
@@ -77,7 +80,7 @@ function VersionRow({ version, isCurrent, isLive, actions, thumbnail }: VersionR
       size="sm"
       variant={action === 'publish' ? 'primary' : 'secondary'}
       title={t(`${action}Hint`)}
-      disabled={actions.busy !== null}
+      disabled={actions.busy !== null || (action === 'branch' && !canRollBack)}
       onClick={() => actions[action](version)}
     >
       {t(isBusy ? `${action}ing` : action)}
