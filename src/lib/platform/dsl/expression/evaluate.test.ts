@@ -144,10 +144,15 @@ test.each([
   'range(2).map(range(9999).map({a: state.big}) | json)',
   `range(9999).map(range(9999).map(${'this.value * '.repeat(50)}1).count)`,
   'range(9999).map(range(9999).map(state.long == state.other).count)',
+  'state.long.includes(state.other)',
+  'state.long.indexOf(state.other)',
+  "[{text: state.long}].filter('text', 'contains', state.other)",
+  'range(9999).map(state.keyed) | json',
   `[${'1, '.repeat(100_000)}1].count`,
 ])('%.60s runs out of steps, and not of time or memory', source => {
   const big = Array.from({ length: 30_000 }, (_, index) => index);
-  const state = { big, long: `${'x'.repeat(1e6)}a`, other: `${'x'.repeat(1e6)}b` };
+  const long = `${'x'.repeat(1e6)}a`;
+  const state = { big, long, other: `${'x'.repeat(1e6)}b`, keyed: { [long]: 1 } };
   expect(evaluate(source, { state, collection: {} }, HOST_STEPS)).toBe(none);
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression takes too many steps$/)]]);
 });

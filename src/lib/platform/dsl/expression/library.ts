@@ -2,7 +2,7 @@ import { clamp } from '#base/clamp.ts';
 import { once } from '#base/once.ts';
 import { ExpressionError } from './expression-error.ts';
 import { COMPARISONS, type Comparison, readKey, toDisplayText, toNumber, toText } from './values.ts';
-import { built, CHARACTERS_PER_STEP, counted, takeSteps } from './work.ts';
+import { built, counted, sizeOf, takeSteps } from './work.ts';
 
 // The functions, methods and filters of the expression language. Nothing here throws, except when the work budget is
 // exceeded.
@@ -74,21 +74,24 @@ export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
     'includes',
     {
       list: (list, item) => list.includes(sought(item, list)),
-      text: (text, part) => text.includes(toDisplayText(part)),
+      text: (text, part) => text.includes(sought(toDisplayText(part), text)),
     },
   ],
   [
     'indexOf',
-    { list: (list, item) => list.indexOf(sought(item, list)), text: (text, part) => text.indexOf(toDisplayText(part)) },
+    {
+      list: (list, item) => list.indexOf(sought(item, list)),
+      text: (text, part) => text.indexOf(sought(toDisplayText(part), text)),
+    },
   ],
   ['toLowerCase', { text: text => built(text).toLowerCase() }],
   ['toUpperCase', { text: text => built(text).toUpperCase() }],
   ['trim', { text: text => text.trim() }],
 ] satisfies [string, Method][]);
 
-/** Charges for comparing a string with every element, and returns it. */
-function sought(item: unknown, { length }: readonly unknown[]): unknown {
-  if (typeof item === 'string') takeSteps((length * item.length) / CHARACTERS_PER_STEP);
+/** Charges for comparing a string with every element of a list or every part of a text, and returns it. */
+function sought<T>(item: T, place: readonly unknown[] | string): T {
+  if (typeof item === 'string') takeSteps(sizeOf(place) * sizeOf(item));
   return item;
 }
 
@@ -117,7 +120,7 @@ function filterByField(list: readonly unknown[], field: unknown, op: unknown, va
     const part = toText(value);
     return list.filter(item => {
       const text = read(item);
-      return typeof text === 'string' && counted(text).includes(part);
+      return typeof text === 'string' && counted(text).includes(sought(part, text));
     });
   }
   if (typeof op !== 'string' || !Object.hasOwn(COMPARISONS, op)) return [];
@@ -173,8 +176,9 @@ const STEPS_PER_JSON_VALUE = 10;
 function toJsonText(value: unknown): string | undefined {
   try {
     // Charge every visit: a shared array is serialized once per reference.
-    return JSON.stringify(value, (_, field) => {
+    return JSON.stringify(value, (key, field) => {
       takeSteps(STEPS_PER_JSON_VALUE);
+      counted(key);
       return counted(field);
     });
   } catch (error) {

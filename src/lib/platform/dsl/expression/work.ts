@@ -9,7 +9,7 @@ const MAX_STEPS = 500_000_000;
 export const HOST_STEPS = 1_000_000;
 
 /** Strings count too, since `json` and "+" can build them from anything. */
-export const CHARACTERS_PER_STEP = 8;
+const CHARACTERS_PER_STEP = 8;
 /** What is built stays in memory, and takes longer than what is only read. */
 const STEPS_PER_NEW_ELEMENT = 20;
 
@@ -46,7 +46,8 @@ export function built<T>(value: T, fields = 0): T {
   return value;
 }
 
-function sizeOf(value: unknown): number {
+/** How many steps it takes to read a value as a whole. */
+export function sizeOf(value: unknown): number {
   if (typeof value === 'string') return value.length / CHARACTERS_PER_STEP;
   return Array.isArray(value) ? value.length : 0;
 }
