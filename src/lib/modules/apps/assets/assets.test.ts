@@ -120,6 +120,8 @@ test('images get a thumbnail with the same aspect ratio', async () => {
   expect(await thumbnail(await image(1000, 500))).toEqual(['webp', 128, 64]);
   expect(await thumbnail(await image(64, 32), 'IMAGE/PNG')).toEqual(['webp', 64, 32]);
   expect(await thumbnail(Buffer.from('no picture'))).toBeNull();
+  // A file of 200 KB could take up gigabytes of memory.
+  expect(await thumbnail(await image(10_000, 6000))).toBeNull();
   // Whatever type it claims to have, drawing one may take minutes.
   expect(await thumbnail(Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))).toBeNull();
   const put = vi.spyOn(getPrivateObjectStore(), 'put');
