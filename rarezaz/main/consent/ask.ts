@@ -26,9 +26,9 @@ interface Person {
   readonly displayName?: string | null | undefined;
 }
 
-/** The username comes first because nobody else can have it. */
-export const nameOf = ({ username, displayName }: Person): string | null | undefined =>
-  username ? `@${username}` : displayName;
+/** The username comes first because nobody else can have it. No display name may look like one. */
+export const nameOf = ({ username, displayName }: Person): string | undefined =>
+  username ? `@${username}` : displayName?.replace(/^[@＠\s\p{C}\p{DI}]+/u, '');
 
 const MAX_QUOTED_LENGTH = 48;
 
