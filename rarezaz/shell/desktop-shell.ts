@@ -304,6 +304,8 @@ export interface OpenDialogOptions extends FileDialogOptions {
 
 export interface SaveDialogOptions extends FileDialogOptions {
   readonly defaultPath?: string;
+  /** For desktops whose dialog doesn't ask by itself before it replaces a file. The second button agrees. */
+  readonly replaceQuestion: Pick<MessageBoxOptions, 'message' | 'buttons'>;
 }
 
 export interface MessageBoxOptions {

@@ -2,36 +2,52 @@ import { expect, test } from 'vitest';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import { NativeRarezazHost } from './rarezaz-host.ts';
 
-test('file pickers use the desktop’s dialogs, parented to the focused window', async () => {
+/** The app "notes" is shown by the windows with that title. */
+const hostOn = (shell: RecordingShell) =>
+  new NativeRarezazHost(shell, {
+    programFolder: '/program',
+    locale: 'en',
+    windowsOf: appId => shell.allWindows.filter(({ title }) => title === appId),
+  });
+
+test('file dialogs belong to the window of the app that asks, and without one there is none', async () => {
   const shell = new RecordingShell({ paths: { documents: '/home/ada/Documents' } });
   await shell.whenReady();
-  const parent = shell.createWindow({ title: 'App', width: 1, height: 1 });
-  parent.focus();
-  const host = new NativeRarezazHost(shell, '/program');
-  expect(await host.pick('app', { kind: 'save', defaultName: 'plan.txt' })).toEqual([]);
+  const open = (title: string) => shell.createWindow({ title, width: 1, height: 1 });
+  const [older, newer, bank] = [open('notes'), open('notes'), open('bank')];
+  const host = hostOn(shell);
+  bank.focus();
   shell.answers.save = '/tmp/plan.txt';
-  expect(await host.pick('app', { kind: 'save' })).toEqual(['/tmp/plan.txt']);
+  expect(await host.pick('notes', { kind: 'save', defaultName: 'plan.txt' })).toEqual(['/tmp/plan.txt']);
+  older.focus();
   shell.answers.open = ['/a', '/b'];
   const filters = [{ name: 'Text', extensions: ['txt'] }];
-  expect(await host.pick('app', { kind: 'files', title: 'Plans', filters })).toEqual(['/a', '/b']);
+  expect(await host.pick('notes', { kind: 'files', title: 'Plans', filters })).toEqual(['/a', '/b']);
+  expect(await host.pick('weather', { kind: 'file' })).toEqual([]);
   expect(shell.dialogs).toEqual([
-    { defaultPath: '/home/ada/Documents/plan.txt', parent },
-    { parent },
-    { select: 'files', title: 'Plans', filters, parent },
+    {
+      defaultPath: '/home/ada/Documents/plan.txt',
+      parent: newer,
+      replaceQuestion: {
+        message: 'There is already a file of this name. Replace it?',
+        buttons: ['Cancel', 'Replace'],
+      },
+    },
+    { select: 'files', title: 'Plans', filters, parent: older },
   ]);
 });
 
 test('the program and the update that waits beside it are private', () => {
   const shell = new RecordingShell({ execPath: '/home/ada/Kivo.AppImage' });
-  expect(new NativeRarezazHost(shell, '/program').privatePaths()).toEqual(
+  expect(hostOn(shell).privatePaths()).toEqual(
     expect.arrayContaining(['/home/ada/Kivo.AppImage', shell.updates?.waitingFile]),
   );
 });
 
 test('reports a notification as shown only if the desktop supports them', async () => {
   const shell = new RecordingShell();
-  expect(await new NativeRarezazHost(shell, '/program').notify({ title: 'Done' })).toEqual({ shown: true });
+  expect(await hostOn(shell).notify({ title: 'Done' })).toEqual({ shown: true });
   expect(shell.notified).toEqual([{ title: 'Done', body: '', silent: false }]);
-  const bare = new NativeRarezazHost(new RecordingShell({ without: ['notifications'] }), '/program');
+  const bare = hostOn(new RecordingShell({ without: ['notifications'] }));
   expect(await bare.notify({ title: 'Done' })).toEqual({ shown: false });
 });

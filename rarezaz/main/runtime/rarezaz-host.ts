@@ -6,18 +6,26 @@ import type {
   PickRequest,
   RarezazHost,
 } from '#platform/operations/platform/rarezaz/rarezaz-host.ts';
-import type { DesktopShell } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import { dataFolder } from '../data-folder.ts';
+import { makeT } from '../i18n.ts';
+
+interface NativeHostOptions {
+  readonly programFolder: string;
+  readonly locale: string;
+  /** The windows that show the app, oldest first. */
+  windowsOf(appId: string): readonly ShellWindow[];
+}
 
 /** Gives `platform.rarezaz.*` operations access to the user's machine through the desktop shell. */
 export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
   readonly #shell: DesktopShell;
-  readonly #programFolder: string;
+  readonly #options: NativeHostOptions;
 
-  constructor(shell: DesktopShell, programFolder: string) {
+  constructor(shell: DesktopShell, options: NativeHostOptions) {
     super();
     this.#shell = shell;
-    this.#programFolder = programFolder;
+    this.#options = options;
   }
 
   systemLanguage(): string {
@@ -34,17 +42,27 @@ export class NativeRarezazHost extends DeviceFiles implements RarezazHost {
 
   privatePaths(): readonly string[] {
     const { execPath, updates } = this.#shell;
-    const ownFolders = [dataFolder(this.#shell), this.#shell.getPath('userData'), this.#programFolder];
+    const ownFolders = [dataFolder(this.#shell), this.#shell.getPath('userData'), this.#options.programFolder];
     const paths = [...ownFolders, execPath, updates?.waitingFile];
     return paths.filter(path => path !== undefined).map(path => resolve(path));
   }
 
-  async pick(_appId: string, { kind, title, filters, defaultName }: PickRequest): Promise<readonly string[]> {
-    const parent = this.#shell.focusedWindow;
-    const options = { ...(title && { title }), ...(filters && { filters }), ...(parent && { parent }) };
+  async pick(appId: string, { kind, title, filters, defaultName }: PickRequest): Promise<readonly string[]> {
+    const windows = this.#options.windowsOf(appId);
+    const parent = windows.find(window => window.isFocused) ?? windows.at(-1);
+    if (!parent) return [];
+    const options = { ...(title && { title }), ...(filters && { filters }), parent };
     if (kind !== 'save') return this.#shell.showOpenDialog({ ...options, select: kind });
     const defaultPath = defaultName && join(this.#shell.getPath('documents'), defaultName);
-    const path = await this.#shell.showSaveDialog({ ...options, ...(defaultPath && { defaultPath }) });
+    const t = makeT(this.#options.locale);
+    const path = await this.#shell.showSaveDialog({
+      ...options,
+      ...(defaultPath && { defaultPath }),
+      replaceQuestion: {
+        message: t('rarezaz.replaceQuestion.message'),
+        buttons: [t('common.cancel'), t('rarezaz.replaceQuestion.replace')],
+      },
+    });
     return path ? [path] : [];
   }
 

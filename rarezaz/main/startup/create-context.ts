@@ -42,7 +42,11 @@ export function createContext(
   const sessions = new AppSessions(runtime, apps, cloud);
   const t = makeT(locale);
   const telemetry = new Telemetry(runtime.dataDir, { shell, locale, isSignedIn: () => cloud.status().loggedIn });
-  const rarezazHost = new NativeRarezazHost(shell, PROGRAM_FOLDER);
+  const rarezazHost = new NativeRarezazHost(shell, {
+    programFolder: PROGRAM_FOLDER,
+    locale,
+    windowsOf: appId => shell.allWindows.filter(({ page }) => access.appOf(page) === appId),
+  });
   installRarezazHost(rarezazHost);
   const windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: cloud.baseUrl });
   const runtimeApi = new RuntimeApi(runtime, cloud);

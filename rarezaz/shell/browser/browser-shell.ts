@@ -343,15 +343,24 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   async #showFileDialog(dialog: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
     const owner = this.#ownerOf(dialog);
+    const { frameId: parent, closed } = owner ?? {};
     const options = { title: owner?.options.title ?? this.appName, ...dialog };
     // Many desktops have no portal; a helper program shows the dialog there.
-    const chosen = await this.#services?.showFileDialog(options, owner?.frameId, owner?.closed).catch(() => undefined);
-    return chosen ?? showFileDialog(options, owner?.frameId, owner?.closed);
+    const chosen = await this.#services?.showFileDialog(options, parent, closed).catch(() => undefined);
+    if (chosen) return chosen;
+    // Imported lazily, as the X11 library is large.
+    const { openDialogTies } = await import('../x11/dialog-ties.ts');
+    const ties = parent === undefined ? undefined : await openDialogTies(parent);
+    try {
+      return await showFileDialog(options, { parent, closed, tie: ties?.add });
+    } finally {
+      ties?.close();
+    }
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
     const owner = this.#ownerOf(options);
-    return showMessageBox(options, this.appName, owner?.frameId, owner?.closed);
+    return showMessageBox(options, this.appName, { parent: owner?.frameId, closed: owner?.closed });
   }
 
   #ownerOf({ parent }: { readonly parent?: ShellWindow }): BrowserWindow | undefined {

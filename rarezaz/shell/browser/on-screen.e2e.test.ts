@@ -13,6 +13,7 @@ import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { type Display, openVirtualDisplay } from '#test/support/host/virtual-display.ts';
+import { X11Connection } from '../x11/connection.ts';
 import { X11Frames } from '../x11/frames.ts';
 import { Browser } from './browser.ts';
 import type { BrowserWindow } from './browser-window.ts';
@@ -203,6 +204,21 @@ test.skipIf(!hasScreen)(
 test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', async () => {
   const window = host.shell.createWindow({ title: 'x'.repeat(300_000), width: 400, height: 300 });
   expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
+});
+
+test.skipIf(!hasScreen || !isInstalled('yad'))("a helper program's file dialog belongs to its window", async () => {
+  const parent = host.shell.createWindow({ title: 'Parent', width: 400, height: 300 });
+  await vi.waitFor(() => expect(parent.isPlaced).toBe(true));
+  const chosen = host.shell.showOpenDialog({ title: 'Which one?', select: 'file', parent });
+  const connection = await X11Connection.open();
+  const parentOf = async (title: string) => {
+    const { stdout } = spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]);
+    return (await connection?.relations(Number(stdout)))?.transientFor;
+  };
+  await expect.poll(() => parentOf('^Which one')).toBe(parent.frameId);
+  connection?.close();
+  parent.close();
+  expect(await chosen).toEqual([]);
 });
 
 /** Stops the timeout after which a new window is shown anyway. */

@@ -32,7 +32,7 @@ test.each(['unix:path=/nowhere/bus', 'nonsense'])('on the dead bus %s each featu
     services.setProgress(fraction);
     expect(await services.notifications.show(notification)).toBe(false);
   }
-  await expect(services.showFileDialog({}, undefined)).rejects.toThrow();
+  await expect(services.showFileDialog({ select: 'file' })).rejects.toThrow();
   expect(warn.mock.calls.map(([line]) => line.split(':')[0]).sort()).toEqual([
     '[shell] notifications unavailable',
     '[shell] taskbar progress unavailable',
@@ -102,13 +102,14 @@ describe.skipIf(!hasDesktop)('on a desktop', () => {
 
     const defaultPath = join(desktop.home, 'a, ü#.txt');
     const filters = [{ name: 'Texts', extensions: ['txt'] }];
-    const saved = services.showFileDialog({ title: 'Save', defaultPath, filters }, undefined);
+    const replaceQuestion = { message: '', buttons: [] };
+    const saved = services.showFileDialog({ title: 'Save', defaultPath, filters, replaceQuestion });
     await desktop.activate('Save');
     await desktop.xdotool('key', 'alt+s');
     expect(await saved).toEqual([defaultPath]);
 
     const closing = new AbortController();
-    const closed = services.showFileDialog({ title: 'Closed' }, undefined, closing.signal);
+    const closed = services.showFileDialog({ title: 'Closed', select: 'file' }, undefined, closing.signal);
     await desktop.activate('Closed');
     closing.abort();
     expect(await closed).toEqual([]);

@@ -5,6 +5,8 @@ import { headlessShell } from '#test/support/host/headless-shell.ts';
 import { isInstalled } from '#test/support/host/is-installed.ts';
 import { DESKTOP_PROGRAMS, openVirtualDesktop, type VirtualDesktop } from '#test/support/host/virtual-desktop.ts';
 
+const replaceQuestion = { message: 'Replace it?', buttons: ['No', 'Yes'] };
+
 describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and zenity, yad shows', () => {
   let desktop: VirtualDesktop;
   let host: ReturnType<typeof headlessShell>;
@@ -32,9 +34,30 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and 
   test('file dialogs', async () => {
     const defaultPath = join(desktop.home, 'Grüße.txt');
     const filters = [{ name: 'Texts', extensions: ['txt'] }];
-    const save = host.shell.showSaveDialog({ title: 'Save', defaultPath, filters });
+    const save = host.shell.showSaveDialog({ title: 'Save', defaultPath, filters, replaceQuestion });
     expect(await answer(save, 'Save', 'alt+o')).toBe(defaultPath);
     expect(await answer(host.shell.showOpenDialog({ select: 'files' }), 'Test Host', 'Escape')).toEqual([]);
+  });
+
+  test('a save dialog that asks before it replaces a file, and only then', async () => {
+    const defaultPath = desktop.write('plan.txt', 'old');
+    const save = () => host.shell.showSaveDialog({ title: 'Save', defaultPath, replaceQuestion });
+    expect(await answer(save(), 'Save', 'alt+c')).toBeUndefined();
+    expect(await answer(save(), 'Save', 'Escape')).toBeUndefined();
+    const saved = save();
+    // The question has the dialog's title, but is narrower.
+    const isQuestion = async () => {
+      const [id = ''] = await desktop.findWindows('--name', '^Save$');
+      return (await desktop.xdotool('getwindowgeometry', id).catch(() => '')).includes('440x');
+    };
+    // "No" leads back to the dialog.
+    for (const keys of [['Return'], ['Tab', 'Return']]) {
+      await expect.poll(isQuestion).toBe(false);
+      await answer(Promise.resolve(), 'Save', 'alt+o');
+      await expect.poll(isQuestion).toBe(true);
+      await answer(Promise.resolve(), 'Save', ...keys);
+    }
+    expect(await saved).toBe(defaultPath);
   });
 
   test('a file dialog that closes with its window', async () => {

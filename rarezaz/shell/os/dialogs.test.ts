@@ -30,12 +30,13 @@ test('selects several files, with line breaks and non-ASCII names', async () => 
   vi.stubEnv('LC_ALL', 'C');
   answer('/a/one\n/etc/two.txt|/b/three.txt\n');
   const filters = [{ name: 'Texts', extensions: ['txt', '*'] }];
-  expect(await showFileDialog({ select: 'files', title: '--help', filters }, 77)).toEqual([
+  expect(await showFileDialog({ select: 'files', title: '--help', filters }, { parent: 77 })).toEqual([
     '/a/one\n/etc/two.txt',
     '/b/three.txt',
   ]);
   expect(asked()).toEqual([
     '--file-selection',
+    '--confirm-overwrite',
     '--multiple',
     expect.stringMatching(/^--separator=./),
     '--title=--help',
@@ -49,7 +50,8 @@ test('selects several files, with line breaks and non-ASCII names', async () => 
 test('a dismissed dialog selects nothing', async () => {
   answer('', 1);
   expect(await showFileDialog({ select: 'folder' })).toEqual([]);
-  expect(await showFileDialog({ defaultPath: '/home/a/b.txt' })).toEqual([]);
+  const replaceQuestion = { message: 'Replace it?', buttons: ['No', 'Yes'] };
+  expect(await showFileDialog({ defaultPath: '/home/a/b.txt', replaceQuestion })).toEqual([]);
   expect(asked()).toContain('--filename=/home/a/b.txt');
   const box = { kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancelButton: 1 } as const;
   expect(await showMessageBox(box, 'Host')).toBe(1);
@@ -69,5 +71,5 @@ test('a message box resolves with the index of the button', async () => {
 
 test('a desktop without the program says what to install', async () => {
   vi.stubEnv('PATH', folder);
-  await expect(showFileDialog({})).rejects.toThrow('Dialogs need the program "yad" or "zenity"');
+  await expect(showFileDialog({ select: 'file' })).rejects.toThrow('Dialogs need the program "yad" or "zenity"');
 });

@@ -1,29 +1,41 @@
 // Dialogs through a helper program: zenity if it is installed, else yad.
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import type { FileFilter, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../desktop-shell.ts';
 import { utf8Environment } from './system.ts';
 
 type FileDialog = OpenDialogOptions | SaveDialogOptions;
 
-/**
- * Resolves with the chosen paths, which are empty when the user cancels. `parent` is an X11 window id, and `closed`
- * cancels the dialog with that window.
- */
-export async function showFileDialog(
-  dialog: FileDialog,
-  parent?: number,
-  closed?: AbortSignal,
-): Promise<readonly string[]> {
+/** The window that a dialog belongs to. */
+export interface DialogOwner {
+  /** Its X11 id. */
+  readonly parent?: number | undefined;
+  /** Cancels the dialog with the window. */
+  readonly closed?: AbortSignal | undefined;
+  /** Ties the dialog of that process to the window. Without it, yad's stays on top of all windows. */
+  readonly tie?: ((pid: number) => void) | undefined;
+}
+
+const onTop = ({ tie }: DialogOwner) => (tie ? [] : ['--on-top']);
+
+/** Resolves with the chosen paths, which are empty when the user cancels. */
+export async function showFileDialog(dialog: FileDialog, owner: DialogOwner = {}): Promise<readonly string[]> {
   // A path may contain any fixed separator, and would then be split into paths that the user never chose.
   const separator = randomUUID();
   const args = fileArguments(dialog, separator);
   const programs = {
-    zenity: ['--file-selection', ...args, ...attachedTo(parent)],
-    // yad can't attach to a window, and opens tiny by default.
-    yad: ['--file', ...args, '--center', '--on-top', '--width=800', '--height=560'],
+    zenity: ['--file-selection', '--confirm-overwrite', ...args, ...attachedTo(owner.parent)],
+    // yad opens tiny by default.
+    yad: ['--file', ...args, '--center', '--width=800', '--height=560', ...onTop(owner)],
   };
-  const { output } = await show(programs, closed);
+  const { program, output } = await show(programs, owner);
+  // yad's own question about an existing file would also come up after "Cancel".
+  if (!('select' in dialog) && program === 'yad' && existsSync(output)) {
+    const box = { ...dialog.replaceQuestion, kind: 'question' } as const;
+    const choice = await showMessageBox(box, dialog.title ?? '', owner);
+    if (choice !== 1) return showFileDialog({ ...dialog, defaultPath: output }, owner);
+  }
   return output.split(separator).filter(Boolean);
 }
 
@@ -34,7 +46,7 @@ function fileArguments(dialog: FileDialog, separator: string): string[] {
   const mode =
     'select' in dialog
       ? { file: [], files: ['--multiple', `--separator=${separator}`], folder: ['--directory'] }[dialog.select]
-      : ['--save', '--confirm-overwrite', ...(dialog.defaultPath ? [`--filename=${dialog.defaultPath}`] : [])];
+      : ['--save', ...(dialog.defaultPath ? [`--filename=${dialog.defaultPath}`] : [])];
   return [
     ...mode,
     ...(title ? [`--title=${title}`] : []),
@@ -54,13 +66,8 @@ const MAX_UNWRAPPED_LENGTH = 80;
 /** yad reports a button as the exit code that it was given. */
 const FIRST_BUTTON_CODE = 10;
 
-/** Resolves with the index of the chosen button. `parent` and `closed` are those of `showFileDialog`. */
-export async function showMessageBox(
-  box: MessageBoxOptions,
-  title: string,
-  parent?: number,
-  closed?: AbortSignal,
-): Promise<number> {
+/** Resolves with the index of the chosen button. */
+export async function showMessageBox(box: MessageBoxOptions, title: string, owner: DialogOwner = {}): Promise<number> {
   const { kind, message, detail, buttons, cancelButton = 0 } = box;
   const text = detail ? `${message}\n\n${detail}` : message;
   const common = ['--no-markup', `--title=${title}`];
@@ -70,17 +77,17 @@ export async function showMessageBox(
     zenity: [
       ...['--question', '--switch', ...common, `--icon-name=dialog-${kind}`, `--text=${text}`],
       ...buttons.map(label => `--extra-button=${label}`),
-      ...attachedTo(parent),
+      ...attachedTo(owner.parent),
     ],
     yad: [
-      ...['--center', '--on-top', '--width=440', '--borders=12', ...common, `--image=dialog-${kind}`],
+      ...['--center', ...onTop(owner), '--width=440', '--borders=12', ...common, `--image=dialog-${kind}`],
       ...(needsWrapping ? [] : ['--fixed']),
       // yad expands backslash escapes in the text.
       `--text=${text.replaceAll('\\', '\\\\')}`,
       ...buttons.map((label, index) => `--button=${label}:${buttonCodes[index]}`),
     ],
   };
-  const { output, code } = await show(args, closed, buttonCodes);
+  const { output, code } = await show(args, owner, buttonCodes);
   const chosen = Math.max(buttons.indexOf(output), buttonCodes.indexOf(code));
   return chosen < 0 ? cancelButton : chosen;
 }
@@ -91,18 +98,19 @@ const CANCELLED = 1;
 const USUAL_CODES = [0, CANCELLED, 252];
 
 interface Outcome {
+  readonly program: (typeof PROGRAMS)[number];
   readonly output: string;
   readonly code: number;
 }
 
 async function show(
-  args: Record<(typeof PROGRAMS)[number], string[]>,
-  closed?: AbortSignal,
-  buttonCodes: number[] = [],
+  args: Record<Outcome['program'], string[]>,
+  owner: DialogOwner,
+  buttonCodes: readonly number[] = [],
 ): Promise<Outcome> {
   if (process.platform !== 'linux') throw new Error('This desktop has no dialogs yet');
   for (const program of PROGRAMS) {
-    const outcome = await run(program, args[program], [...USUAL_CODES, ...buttonCodes], closed);
+    const outcome = await run(program, args[program], [...USUAL_CODES, ...buttonCodes], owner);
     if (outcome) return outcome;
   }
   throw new Error('Dialogs need the program "yad" or "zenity": please install one of them');
@@ -110,21 +118,22 @@ async function show(
 
 /** Resolves with `undefined` when the program isn't installed. */
 function run(
-  program: string,
+  program: Outcome['program'],
   args: readonly string[],
   expectedCodes: readonly number[],
-  signal?: AbortSignal,
+  { closed: signal, tie }: DialogOwner,
 ): Promise<Outcome | undefined> {
   return new Promise((resolve, reject) => {
     const dialog = execFile(program, args, { env: utf8Environment(), signal }, (error, output) => {
       process.off('exit', close);
       const code = error ? error.code : 0;
-      if (signal?.aborted) resolve({ output: '', code: CANCELLED });
+      if (signal?.aborted) resolve({ program, output: '', code: CANCELLED });
       else if (code === 'ENOENT') resolve(undefined);
       else if (typeof code === 'number' && expectedCodes.includes(code))
-        resolve({ output: output.replace(/\n+$/, ''), code });
+        resolve({ program, output: output.replace(/\n+$/, ''), code });
       else reject(error);
     });
+    if (dialog.pid !== undefined) tie?.(dialog.pid);
     const close = (): void => void dialog.kill();
     process.on('exit', close);
   });

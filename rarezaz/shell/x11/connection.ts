@@ -4,7 +4,9 @@ import x11, { type Display, type Event } from 'x11';
 const { SubstructureNotify, SubstructureRedirect } = x11.eventMask;
 
 /** Predefined atoms. */
-export const [ATOM, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS, WM_CLASS] = [4, 39, 40, 41, 67];
+export const [ATOM, WINDOW, WM_NAME, WM_NORMAL_HINTS, WM_SIZE_HINTS, WM_CLASS, WM_TRANSIENT_FOR] = [
+  4, 33, 39, 40, 41, 67, 68,
+];
 
 /** How long to wait for the window manager. */
 export const TIMEOUT_MS = 2000;
@@ -92,14 +94,18 @@ export class X11Connection {
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   }
 
+  /** The process that a window belongs to, and for a dialog its parent window. */
+  async relations(id: number) {
+    const [[pid], [transientFor]] = await Promise.all([
+      this.uint32Property(id, await this.atom('_NET_WM_PID')),
+      this.uint32Property(id, WM_TRANSIENT_FOR),
+    ]);
+    return { pid, transientFor };
+  }
+
   /** Whether the window is one of the owner's, other than a dialog. */
   async isWindowOf({ processId, instance }: WindowOwner, id: number): Promise<boolean> {
-    const read = async (name: string) => this.uint32Property(id, await this.atom(name));
-    const [[pid], [transientFor], names] = await Promise.all([
-      read('_NET_WM_PID'),
-      read('WM_TRANSIENT_FOR'),
-      this.property(id, WM_CLASS),
-    ]);
+    const [{ pid, transientFor }, names] = await Promise.all([this.relations(id), this.property(id, WM_CLASS)]);
     return pid === processId && transientFor === undefined && String(names).startsWith(`${instance}\0`);
   }
 }
