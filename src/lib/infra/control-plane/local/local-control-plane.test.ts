@@ -7,6 +7,7 @@ import { accessContextFor, compileAccessPolicy } from '#platform/dsl/access/acce
 import type { AppAccess } from '#platform/dsl/document/access-schema.ts';
 import { invokeOperation } from '#platform/operations/invoke.ts';
 import type { OpExecRequest } from '#platform/operations/op-exec.ts';
+import { showOneDialog } from '#platform/operations/platform/rarezaz/file-dialogs.ts';
 import { addApp, addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
 import { LocalControlPlane, type LocalControlPlaneOptions } from './local-control-plane.ts';
 import { opExecBudgetMs } from './op-execution.ts';
@@ -74,6 +75,11 @@ function exec(operationName: string, more: Partial<OpExecRequest> & LocalControl
     ...request,
   });
 }
+
+const endless: OpExecutor = {
+  run: ({ signal }) =>
+    new Promise(resolve => signal?.addEventListener('abort', () => resolve({ ok: false, error: 'aborted' }))),
+};
 
 /** The class, message and code of a rejection. */
 async function failure(run: Promise<unknown>): Promise<unknown[]> {
@@ -238,11 +244,7 @@ test('a result is validated against the output schema', async () => {
 test('a run and its late calls time out, and scheduled runs get a longer timeout', async () => {
   expect([opExecBudgetMs({ ctx: {} }), opExecBudgetMs({ ctx: { scheduled: true } })]).toEqual([120_000, 240_000]);
   vi.useFakeTimers();
-  const executor: OpExecutor = {
-    run: ({ signal }) =>
-      new Promise(resolve => signal?.addEventListener('abort', () => resolve({ ok: false, error: 'aborted' }))),
-  };
-  const run = failure(exec('echo', { executor }));
+  const run = failure(exec('echo', { executor: endless }));
   await vi.advanceTimersByTimeAsync(120_000);
   expect(await run).toEqual(['app', "operation 'echo' timed out", undefined]);
   expect(vi.getTimerCount()).toBe(0);
@@ -256,6 +258,23 @@ test('a run and its late calls time out, and scheduled runs get a longer timeout
   expect(late.mock.lastCall?.[0].signal?.aborted).toBe(false);
   await vi.advanceTimersByTimeAsync(1000);
   expect(late.mock.lastCall?.[0].signal?.aborted).toBe(true);
+  vi.useRealTimers();
+});
+
+test('the time that the user spends in a dialog does not count', async () => {
+  vi.useFakeTimers();
+  const ended = vi.fn();
+  void failure(exec('echo', { executor: endless })).then(ended);
+  await vi.advanceTimersByTimeAsync(100_000);
+  const { promise, resolve } = Promise.withResolvers<string[]>();
+  const dialog = showOneDialog('app', () => promise);
+  await vi.advanceTimersByTimeAsync(300_000);
+  resolve(['/a']);
+  expect(await dialog).toEqual(['/a']);
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(ended).toHaveBeenCalledOnce();
   vi.useRealTimers();
 });
 

@@ -1,10 +1,10 @@
-import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { runSessionNaming } from '#modules/apps/sessions/naming/session-naming.ts';
 import type { SessionNamingRequest, TitleStep } from '#modules/apps/sessions/naming/types.ts';
 import type { AccessContext } from '#platform/dsl/access/access.ts';
 import type { ControlPlane, ScheduledRunResult, ScheduledTaskRef } from '#platform/operations/control-plane.ts';
 import type { OpEnvelope, OpExecRequest } from '#platform/operations/op-exec.ts';
+import { dialogMs } from '#platform/operations/platform/rarezaz/file-dialogs.ts';
 import { type ControlRoute, routedClass } from '../routes.ts';
 import type { LocalCloudHooks } from './cloud-hooks.ts';
 import {
@@ -14,7 +14,8 @@ import {
   opExecBudgetMs,
   opExecTimeoutError,
   prepareOpExec,
-  withWallTimeout,
+  startTimeLimit,
+  TIMED_OUT,
 } from './op-execution.ts';
 import type { OpExecutor } from './op-executor.ts';
 import { isCloudServedPlatformOp, LocalOpFacade } from './op-facade.ts';
@@ -48,8 +49,7 @@ export class LocalControlPlane extends routedClass((_, route) => desktopFallback
     const nested = (name: string, nestedParams: unknown, readOnly: boolean) =>
       this.#exec({ tenantId, appId, operationName: name, params: nestedParams, readOnly, ctx }, scope.access);
     const timeout = new AbortController();
-    const timeLimit = opExecBudgetMs(request);
-    const startedAt = performance.now();
+    const within = startTimeLimit(opExecBudgetMs(request), () => dialogMs(appId));
     const run = this.#executor.run(
       {
         opName: operationName,
@@ -60,17 +60,18 @@ export class LocalControlPlane extends routedClass((_, route) => desktopFallback
         scope: displayScopeOf(scope),
         signal: timeout.signal,
         async onLateCalls(ended) {
-          await withTimeout(timeLimit - (performance.now() - startedAt), ended, undefined);
+          await within(ended);
           timeout.abort();
         },
       },
       new LocalOpFacade(scope, nested, this.#cloud),
     );
-    const envelope = await withWallTimeout(run, timeLimit, () => {
+    const envelope = await within(run);
+    if (envelope === TIMED_OUT) {
       const error = opExecTimeoutError(operationName);
       timeout.abort(error);
-      return error;
-    });
+      throw error;
+    }
     return completeOpExec(request, op, envelope);
   }
 

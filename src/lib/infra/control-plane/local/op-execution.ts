@@ -117,10 +117,24 @@ export const opExecBudgetMs = ({ ctx }: Pick<OpExecRequest, 'ctx'>): number =>
 
 export const opExecTimeoutError = (operationName: string): Error => appError(`operation '${operationName}' timed out`);
 
-/** Resolves with the run's result, or throws the error from `onTimeout` if the timeout comes first. */
-export async function withWallTimeout<T>(run: Promise<T>, milliseconds: number, onTimeout: () => Error): Promise<T> {
-  const timedOut = Symbol();
-  const result = await withTimeout(milliseconds, run, timedOut);
-  if (result === timedOut) throw onTimeout();
-  return result;
+export const TIMED_OUT = Symbol('timed out');
+
+/** With a dialog open, the time that is left stays the same, and may be next to nothing. */
+const MIN_WAIT_MS = 1000;
+
+/**
+ * Starts the clock of a run, and returns the function that waits for its work until the time is up. `userMs` tells how
+ * long the user has been in the app's dialogs so far: meanwhile the clock stands still.
+ */
+export function startTimeLimit(milliseconds: number, userMs: () => number) {
+  const now = () => performance.now() - userMs();
+  const end = now() + milliseconds;
+  return async <T>(work: Promise<T>): Promise<T | typeof TIMED_OUT> => {
+    // Timers can be a fraction of a millisecond early.
+    for (let left = end - now(); left >= 1; left = end - now()) {
+      const result = await withTimeout(Math.max(left, MIN_WAIT_MS), work, TIMED_OUT);
+      if (result !== TIMED_OUT) return result;
+    }
+    return TIMED_OUT;
+  };
 }

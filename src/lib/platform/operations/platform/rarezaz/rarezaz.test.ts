@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
 import { type OperationContext, runOperation } from '#platform/operations/operation.ts';
@@ -249,6 +249,23 @@ test('picked paths are accessible, also through symlinks, until revoked', async 
 
   machine.revokeAll('app');
   await expect(call('fs.read', { path }, picked)).rejects.toEqual(refusal('rarezaz_path_out_of_scope'));
+});
+
+test('an app shows one file dialog at a time, under its own name', async () => {
+  const { promise: answer, resolve } = Promise.withResolvers<string[]>();
+  const show = vi.spyOn(machine, 'pick').mockReturnValue(answer);
+  const first = call('pick', { kind: 'file', title: 'My bank' });
+  expect(await call('pick', { kind: 'file' })).toEqual({ cancelled: true, paths: [] });
+  const other = call('pick', { kind: 'file' }, everything, { appId: 'other' });
+  await vi.waitFor(() => expect(show).toHaveBeenCalledTimes(2));
+  resolve(['/a']);
+  expect([await first, await other]).toEqual(Array(2).fill({ cancelled: false, paths: ['/a'] }));
+  expect(await call('pick', { kind: 'file' })).toMatchObject({ cancelled: false });
+  expect(show.mock.calls.map(([appId, { title }]) => [appId, title])).toEqual([
+    ['app', 'App – My bank'],
+    ['other', 'App'],
+    ['app', 'App'],
+  ]);
 });
 
 test('the host’s own folders lie in no scope and no grant, by any name', async () => {

@@ -3,6 +3,7 @@
 import { join, sep } from 'node:path';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
+import { pickAppName } from '#i18n/localized.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { loadAppById } from '#modules/apps/load.ts';
 import {
@@ -11,9 +12,11 @@ import {
   RAREZAZ_OP_PERMISSIONS,
   specTarget,
 } from '#platform/dsl/access/permissions.ts';
+import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
 import { defineOperation, type OperationContext } from '#platform/operations/operation.ts';
 import { withWholeFile } from '../whole-file.ts';
+import { showOneDialog } from './file-dialogs.ts';
 import { isProgram } from './program-files.ts';
 import { checkFsScope, type FsEnvironment, type Separator } from './rarezaz-fs-scope.ts';
 import { getRarezazHost, type RarezazHost } from './rarezaz-host.ts';
@@ -30,11 +33,13 @@ const DEFAULT_LIST_LIMIT = 500;
 const HARD_MAX_LIST_LIMIT = 5000;
 const MAX_WRITE_CHARS = 64 * 1024 * 1024;
 const MAX_CLIPBOARD_CHARS = 4 * 1024 * 1024;
+const MAX_NAME_IN_TITLE = 60;
 /** The URL schemes that may be opened in another program. */
 export const ALLOWED_URL_SCHEMES = ['http:', 'https:', 'mailto:'];
 
 interface Gate {
   readonly host: RarezazHost;
+  readonly spec: AppSpec;
   readonly permissions: RarezazPermissions | undefined;
 }
 
@@ -59,7 +64,7 @@ async function requireRarezaz(
     const reason = `${operation} needs the '${kind}' permission, which this app does not declare — add ${permissionDeclarationHint(kind)} in meta.rarezaz.permissions (the install sheet lists permissions from that block).`;
     throw new ExpectedError(reason, RAREZAZ_PERMISSION_MISSING);
   }
-  return { host, permissions };
+  return { host, spec, permissions };
 }
 
 /** Returns the normalized path if the app may read or write it, and throws otherwise. */
@@ -199,7 +204,7 @@ export const rarezazFsWrite = defineOperation({
 
 export const rarezazPick = defineOperation({
   description:
-    'Kivo Rarezaz only: show the native file dialog. kind is "file", "files", "folder" or "save"; title, filters ([{name, extensions}], extensions without a dot) and defaultName (for "save") are optional. Returns {cancelled, paths}; paths is empty when the user cancelled, so test `cancelled` before going on: the body of an operation can, a list of actions can\'t. Needs a scope in meta.rarezaz.permissions.fs.read, also for "save". Every returned path joins the app\'s "picked" scope.',
+    'Kivo Rarezaz only: show the native file dialog. kind is "file", "files", "folder" or "save"; title, filters ([{name, extensions}], extensions without a dot) and defaultName (for "save") are optional. Returns {cancelled, paths}; paths is empty when the user cancelled, so test `cancelled` before going on: the body of an operation can, a list of actions can\'t. An app shows one dialog at a time, and none without a window: other calls count as cancelled. Needs a scope in meta.rarezaz.permissions.fs.read, also for "save". Every returned path joins the app\'s "picked" scope.',
   paramsSchema: z.object({
     kind: z.enum(['file', 'files', 'folder', 'save']),
     title: z.string().max(120).optional(),
@@ -219,10 +224,14 @@ export const rarezazPick = defineOperation({
   }),
   outputSchema: z.object({ cancelled: z.boolean(), paths: z.array(z.string()) }),
   async handler(request, context) {
-    const { host } = await requireRarezaz('platform.rarezaz.pick', context);
+    const { host, spec } = await requireRarezaz('platform.rarezaz.pick', context);
+    // The app's name comes first, so that nobody takes the question for another app's.
+    const name = pickAppName(spec.meta).slice(0, MAX_NAME_IN_TITLE);
+    const title = request.title ? `${name} – ${request.title}` : name;
     // Strip directories: the app must not choose where the dialog opens (~/.ssh, for example).
     const defaultName = request.defaultName?.replace(/^.*[\\/]/s, '');
-    const paths = await host.pick(context.appId, { ...request, defaultName });
+    const pick = () => host.pick(context.appId, { ...request, title, defaultName });
+    const paths = await showOneDialog(context.appId, pick);
     if (paths.length > 0) host.grant(context.appId, paths);
     return { cancelled: paths.length === 0, paths };
   },
