@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RecordingShell } from '#test/fakes/shell/recording-shell.ts';
 import type { RecordingWindow } from '#test/fakes/shell/recording-window.ts';
@@ -79,6 +80,17 @@ test('concurrent opens share one window', async () => {
   await install();
   const opened = await Promise.all([open(), open(), open()]);
   expect(new Set(opened).size).toBe(1);
+});
+
+test('an app that the user has just closed opens anew, once its last window has saved', async () => {
+  await install();
+  const first = await open();
+  first.isClosing = true;
+  const next = open();
+  await setImmediate();
+  expect(shell.opened).toEqual([first]);
+  first.close();
+  expect(await next).toBe(shell.opened[1]);
 });
 
 test('documents mode opens a window per session; a multi-instance app opens one per call', async () => {

@@ -75,6 +75,11 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
     const key = perSession ? keyOf(appId, session) : keyOf(appId);
     const existing = this.#windows.get(key)?.window;
     if (existing && !existing.isDestroyed) {
+      if (existing.isClosing) {
+        // The new window shows what this one saves last.
+        await new Promise<void>(resolve => existing.on('closed', resolve));
+        return this.open(appId, sessionId);
+      }
       if (sessionId !== undefined && !perSession) navigate(existing.page, route);
       bringToFront(existing);
       return existing;

@@ -24,7 +24,7 @@ export class Launchpad {
   /** Focuses the launchpad, creating it if needed, and navigates to `route`. */
   open(route?: string): ShellWindow {
     const existing = this.#window;
-    if (existing && !existing.isDestroyed) {
+    if (existing && !existing.isDestroyed && !existing.isClosing) {
       bringToFront(existing);
       if (route !== undefined) navigate(existing.page, route);
       return existing;

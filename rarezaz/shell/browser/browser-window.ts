@@ -26,6 +26,10 @@ import { WindowMenus } from './window-menus.ts';
 
 /** A page may need seconds for its last calls on a busy machine. */
 const CLOSE_TIMEOUT_MS = 5000;
+/** A window that the user closes disappears by then. */
+const HIDE_TIMEOUT_MS = 2000;
+/** A hidden page gets more time, as it may be drawing a large chart before it can save what was typed. */
+const SAVE_TIMEOUT_MS = 60_000;
 
 let lastId = 0;
 
@@ -84,6 +88,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   readonly hasLoaded = new Promise<void>(resolve => this.on('loaded', resolve));
   readonly menus = new WindowMenus(command => this.#sendToMenus(command));
   isDestroyed = false;
+  isClosing = false;
   isVisible = true;
   isFocused = false;
   /** Whether the initial placement is done, so that `bounds` is accurate. */
@@ -204,6 +209,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.#frame) {
       // Subscribe first: the window manager may still move the window while its bounds are read.
       this.#frame.onChange = () => void this.#readBounds();
+      this.#frame.onCloseRequest = () => this.#onCloseRequest();
       // Chromium gives the page of a restored window no keyboard focus until it is clicked.
       this.#frame.onRestored = () => this.focus();
       // Chromium activated the window while it was held back, where the window manager couldn't see it.
@@ -250,11 +256,24 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   close(): void {
     void this.session.then(session => {
       void session.trySend('Page.close');
-      // This gives a page only half a second for its last calls, but also closes one that hangs.
-      const force = () => this.#host.send('Target.closeTarget', { targetId: session.targetId }).catch(() => {});
-      const timer = setTimeout(() => void force(), CLOSE_TIMEOUT_MS).unref();
+      const timer = setTimeout(() => this.#forceClose(session), CLOSE_TIMEOUT_MS).unref();
       this.on('closed', () => clearTimeout(timer));
     });
+  }
+
+  /** Gives a page only half a second for its last calls, but also closes one that hangs. */
+  #forceClose({ targetId }: Session): void {
+    this.#host.send('Target.closeTarget', { targetId }).catch(() => {});
+  }
+
+  /** Chromium now waits without end for the page's last calls, because it is being debugged. The user needn't. */
+  #onCloseRequest(): void {
+    this.isClosing = true;
+    const timers = [
+      setTimeout(() => this.hide(), HIDE_TIMEOUT_MS),
+      setTimeout(() => void this.session.then(session => this.#forceClose(session)), SAVE_TIMEOUT_MS),
+    ];
+    this.on('closed', () => timers.forEach(clearTimeout));
   }
 
   minimize(): void {

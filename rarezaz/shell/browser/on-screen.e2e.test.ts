@@ -206,6 +206,29 @@ test.skipIf(!hasScreen)('a title that no X11 request can hold is shortened', asy
   expect(await window.page.executeScript('document.title')).toMatch(/^x{1000}$/);
 });
 
+test.skipIf(!hasScreen)('a busy window that the user closes disappears, and its page gets time to save', async () => {
+  const saved: unknown[] = [];
+  host.shell.handle('save', (_page, title) => saved.push(title));
+  for (const [title, busyMs] of Object.entries({ Busy: 5000, Hung: 1e9 })) {
+    const window = host.shell.createWindow({ title, width: 400, height: 300 });
+    await vi.waitFor(() => expect(window.isPlaced).toBe(true));
+    await window.page.executeScript(
+      `addEventListener('pagehide', () => kivoRarezaz.invoke('save', '${title}'));
+       setTimeout(() => { for (const end = Date.now() + ${busyMs}; Date.now() < end; ); })`,
+    );
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    spawnSync('xdotool', ['windowactivate', '--sync', String(window.frameId)]);
+    spawnSync('xdotool', ['key', 'alt+F4']);
+    await vi.waitFor(() => expect(window.isClosing).toBe(true));
+    vi.advanceTimersByTime(2000);
+    await vi.waitFor(() => expect(isVisible(`^${title}$`)).toBe(false));
+    if (title === 'Hung') vi.advanceTimersByTime(60_000);
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+  }
+  expect(saved).toEqual(['Busy']);
+});
+
 test.skipIf(!hasScreen || !isInstalled('yad'))("a helper program's file dialog belongs to its window", async () => {
   const parent = host.shell.createWindow({ title: 'Parent', width: 400, height: 300 });
   await vi.waitFor(() => expect(parent.isPlaced).toBe(true));

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import x11 from 'x11';
 import { withTimeout } from '#base/with-timeout.ts';
 import type { WindowOptions } from '../desktop-shell.ts';
+import { watchCloseRequests } from './close-requests.ts';
 import { ATOM, TIMEOUT_MS, type WindowOwner, X11Connection } from './connection.ts';
 import { FirstAppearance } from './first-appearance.ts';
 import { limitWindow } from './size-hints.ts';
@@ -14,6 +15,8 @@ export interface X11Frame {
   onChange: () => void;
   /** The window got the keyboard focus for the first time since it was minimized or hidden. */
   onRestored: () => void;
+  /** The user has asked the window manager to close the window. */
+  onCloseRequest: () => void;
   hide(): Promise<void>;
   /** Resolves once the window manager has mapped the window. */
   show(): Promise<void>;
@@ -30,6 +33,8 @@ export class X11Frames {
   readonly #frames = new Map<number, X11Frame>();
   /** Our windows that have been unmapped and not focused since. */
   readonly #unmapped = new Set<number>();
+  /** Resolves with the function that stops watching. */
+  #closeRequests: Promise<() => void> | undefined;
 
   private constructor(connection: X11Connection) {
     this.#connection = connection;
@@ -52,6 +57,7 @@ export class X11Frames {
 
   close(): void {
     this.#connection.close();
+    void this.#closeRequests?.then(stop => stop());
   }
 
   /** See `FirstAppearance.holdNext`. */
@@ -65,7 +71,12 @@ export class X11Frames {
     // Counts attempts, not elapsed time, so that a blocked event loop doesn't use up the timeout.
     for (let attempt = 0; attempt < TIMEOUT_MS / POLL_MS; attempt++) {
       for (const id of await this.#connection.uint32Property(this.#connection.root, list)) {
-        if (await this.#isNewWindowOf(owner, id)) return this.#frame(id, pixelRatio);
+        if (!(await this.#isNewWindowOf(owner, id))) continue;
+        const frame = this.#frame(id, pixelRatio);
+        // One window stands for all of its program.
+        this.#closeRequests ??= watchCloseRequests(id, closing => this.#frames.get(closing)?.onCloseRequest());
+        await this.#closeRequests;
+        return frame;
       }
       await delay(POLL_MS);
     }
@@ -86,6 +97,7 @@ export class X11Frames {
       id,
       onChange: () => {},
       onRestored: () => {},
+      onCloseRequest: () => {},
       hide: async () => {
         const isMinimized = await connection.atom('_NET_WM_STATE_HIDDEN');
         state = (await connection.uint32Property(id, await connection.atom('_NET_WM_STATE'))).filter(

@@ -14,6 +14,16 @@ declare module 'x11' {
         readonly wid: number;
       };
 
+  interface RecordExtension {
+    CreateContext(
+      context: number,
+      elementHeader: 0,
+      clients: readonly number[],
+      ranges: readonly { readonly deliveredEvents: { readonly first: number; readonly last: number } }[],
+    ): void;
+    EnableContext(context: number, onData: (reply: { readonly data: Buffer }) => void, onEnd: () => void): void;
+  }
+
   interface Client {
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void;
     GetProperty(
@@ -58,6 +68,7 @@ declare module 'x11' {
     ): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    require(extension: 'record', callback: Callback<RecordExtension>): void;
     SendEvent(window: number, propagate: boolean, eventMask: number, event: object): void;
     terminate(): void;
     on(event: 'event', listener: (event: Event) => void): void;

@@ -40,6 +40,7 @@ export class RecordingWindow extends Emitter<WindowEvents> implements ShellWindo
   readonly page = new RecordingPage();
   readonly options: WindowOptions;
   isDestroyed = false;
+  isClosing = false;
   isVisible = false;
   isFocused = false;
   isMinimized = false;

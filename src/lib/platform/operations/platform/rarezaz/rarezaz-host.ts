@@ -18,7 +18,7 @@ export interface RarezazHost {
   listDir(path: string, options: ListDirOptions): Promise<DirListing>;
   writeFile(path: string, content: string, options: WriteFileOptions): Promise<{ readonly bytesWritten: number }>;
 
-  /** The chosen paths; empty if the user cancelled. */
+  /** The chosen paths; empty if the user cancelled, or if no window shows the app. */
   pick(appId: string, request: PickRequest): Promise<readonly string[]>;
   readClipboardText(): Promise<string>;
   writeClipboardText(text: string): Promise<void>;
