@@ -1,6 +1,8 @@
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setState } from '#test/documents/actions.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+import { stopClock } from '#test/support/pages/page.ts';
 
 let stage: AppStage;
 beforeAll(async () => {
@@ -88,6 +90,52 @@ test.each(['sm', 'md'])('the percentages in a %s donut lie within its ring', asy
     }),
   );
   expect(new Set(beside.flat())).toEqual(new Set(['recharts-sector']));
+});
+
+test('a page of many small donuts opens', async () => {
+  const source = "{{ [{x: 'Rent', y: 55}, {x: 'Food', y: 25}, {x: 'Books', y: 20}] }}";
+  const donuts = Array.from({ length: 40 }, () => ({ type: 'Chart', variant: 'pie', height: 'sm', source }));
+  for (let opening = 0; opening < 3; opening++) {
+    // Only the first charts of a page mount together with the library.
+    await stage.page.reload();
+    await stage.showNodes([{ type: 'Grid', columns: 4, children: donuts }]);
+    await expect.poll(() => stage.page.locator('.recharts-sector').count()).toBe(3 * donuts.length);
+  }
+});
+
+test('a donut with hundreds of slices draws each share in its size', async () => {
+  const small = Array.from({ length: 300 }, (_, index) => ({ x: `Small ${index}`, y: 2 }));
+  const chart = { type: 'Chart', variant: 'pie', height: 'lg', source: '{{ state.points }}' };
+  await stage.showNodes([chart], { points: [{ x: 'Big', y: 400 }, ...small] });
+  const ring = stage.page.locator('.recharts-pie');
+  await ring.locator('.recharts-sector').last().waitFor();
+  const pixels = await sharp(await ring.screenshot())
+    .raw()
+    .toBuffer();
+  const colors = (pixels.toString('hex').match(/.{6}/g) ?? []).filter(color => color !== 'ffffff');
+  const ofOneColor = [...Map.groupBy(colors, color => color).values()].map(({ length }) => length);
+  // 40% without its label and outline.
+  expect(Math.max(...ofOneColor) / colors.length).toBeCloseTo(0.35, 1);
+});
+
+test.each(['pie', 'bar', 'line'])('a %s chart shows new values at once', async variant => {
+  const { page } = stage;
+  const shape = page.locator('.recharts-sector, .recharts-bar-rectangle path, .recharts-line-curve').first();
+  const outline = () => shape.getAttribute('d');
+  const points = (y: number) => [
+    { x: 'Mon', y },
+    { x: 'Tue', y: 9 },
+  ];
+  await showChart(variant, points(1));
+  const before = await outline();
+  await stopClock(page);
+  await stage.setState('points', points(5));
+  await page.clock.runFor(100);
+  const after = await outline();
+  expect(after).not.toBe(before);
+  await page.clock.runFor(5000);
+  expect(await outline()).toBe(after);
+  await page.clock.resume();
 });
 
 test('the last label of a line chart is whole in an app with a wide font', async () => {

@@ -7,6 +7,7 @@ export interface Slice {
   readonly name: string;
   readonly value: number;
   readonly fill: string;
+  readonly strokeWidth: number;
   /** NaN when the slices add up to zero. */
   readonly fraction: number;
 }

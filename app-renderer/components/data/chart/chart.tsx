@@ -9,11 +9,16 @@ import { SketchPlot, toSketch } from './sketch-plot.tsx';
 
 const plotModule = lazyModule('Chart', () => import('./plot.tsx'));
 
-const HEIGHTS = { sm: 180, md: 260, lg: 380 };
+/** In a smaller donut, the ring is wider in proportion, so that the percentages fit into it. */
+const SIZES = {
+  sm: { height: 180, innerRadius: '30%' },
+  md: { height: 260, innerRadius: '40%' },
+  lg: { height: 380, innerRadius: '55%' },
+};
 
 export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'>): ReactNode {
   const { variant, title, xLabel, yLabel } = node;
-  const height = HEIGHTS[node.height ?? 'md'];
+  const size = SIZES[node.height ?? 'md'];
   const isThumbnail = useRuntime().mode === 'static-preview';
   const points = useStableList(node.source, evalCtx);
   const data = useMemo(
@@ -26,8 +31,6 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   const sketch = isThumbnail && data.variant !== 'candlestick' && !xLabel && !yLabel && toSketch(variant, data);
   // Also while there is no data yet, so that the library and the data load in parallel.
   const module = useLazyModule(plotModule, !sketch);
-  // An animation would re-render a thumbnail on every frame.
-  const isAnimationActive = isThumbnail ? false : 'auto';
   const heading = title && <p className="mb-3 font-medium text-foreground text-sm tracking-tight">{title}</p>;
   if (data.rows.length === 0) {
     return (
@@ -39,9 +42,9 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   return (
     <div className={`${DATA_SURFACE} w-fill p-4`}>
       {heading}
-      <div style={{ height }}>
+      <div style={{ height: size.height }}>
         {sketch && <SketchPlot {...sketch} />}
-        {module && <module.Plot {...{ data, height, title, xLabel, yLabel }} isAnimationActive={isAnimationActive} />}
+        {module && <module.Plot {...{ ...size, data, title, xLabel, yLabel }} />}
       </div>
     </div>
   );

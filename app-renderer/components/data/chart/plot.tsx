@@ -12,12 +12,10 @@ import {
   PieChart,
   ResponsiveContainer,
   Tooltip,
-  usePlotArea,
   XAxis,
   YAxis,
 } from 'recharts';
 import { cutWithEllipsis } from '#app-renderer/values/cut-with-ellipsis.ts';
-import { clamp } from '#base/clamp.ts';
 import { type Candle, formatChartNumber, type SeriesData, type SeriesRow } from './chart-data.ts';
 import { ChartTooltip, type Slice } from './chart-tooltip.tsx';
 import { CandleShape, PieSliceLabel, seriesColor } from './marks.tsx';
@@ -27,10 +25,10 @@ type PlotData =
   | { readonly variant: 'candlestick'; readonly rows: readonly Candle[] };
 
 interface PlotProps {
-  /** "auto" animates unless the user prefers reduced motion. */
-  readonly isAnimationActive: 'auto' | false;
   readonly data: PlotData;
   readonly height: number;
+  /** Of a donut, in percent of the space for its radius. */
+  readonly innerRadius: string;
   readonly title: string | undefined;
   readonly xLabel: string | undefined;
   readonly yLabel: string | undefined;
@@ -56,7 +54,7 @@ const ticksFor = (numbers: readonly number[]): number[] =>
 
 const stepOf = ([first = 0, second = 1]: readonly number[]): number => second - first;
 
-/** Memoized, since the library restarts its animation whenever it gets new props. */
+/** Memoized, since each render of the library takes 20 ms or more. */
 export const Plot = memo(function Plot(props: PlotProps): ReactNode {
   const { data, height } = props;
   return (
@@ -72,7 +70,7 @@ export const Plot = memo(function Plot(props: PlotProps): ReactNode {
   );
 });
 
-function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: PlotProps): ReactElement {
+function cartesianChart({ data, title, xLabel, yLabel }: PlotProps): ReactElement {
   const isLine = data.variant === 'line';
   const Chart = isLine ? LineChart : BarChart;
   const ticks = ticksFor(
@@ -121,9 +119,7 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
         <>
           {data.seriesKeys.length > 1 && legend}
           {data.seriesKeys.map((name, index) =>
-            isLine
-              ? lineSeries(name, index, { isAnimationActive, dot: isSingle(name, data.rows) })
-              : barSeries(name, index, { isAnimationActive }),
+            isLine ? lineSeries(name, index, isSingle(name, data.rows)) : barSeries(name, index),
           )}
         </>
       )}
@@ -133,17 +129,15 @@ function cartesianChart({ data, title, xLabel, yLabel, isAnimationActive }: Plot
 
 const valueIn = (series: string) => (row: SeriesRow) => row.values.get(series);
 
-type Animation = Pick<PlotProps, 'isAnimationActive'>;
-
-const barSeries = (name: string, index: number, animation: Animation) => (
+const barSeries = (name: string, index: number) => (
   <Bar
     key={name}
-    {...animation}
     name={name}
     dataKey={valueIn(name)}
     fill={seriesColor(index)}
     radius={[4, 4, 0, 0]}
     maxBarSize={48}
+    isAnimationActive={false}
   />
 );
 
@@ -151,10 +145,10 @@ const barSeries = (name: string, index: number, animation: Animation) => (
 const isSingle = (series: string, rows: readonly SeriesRow[]): boolean =>
   rows.filter(({ values }) => values.has(series)).length === 1;
 
-const lineSeries = (name: string, index: number, props: Animation & { readonly dot: boolean }) => (
+const lineSeries = (name: string, index: number, dot: boolean) => (
   <Line
     key={name}
-    {...props}
+    dot={dot}
     name={name}
     dataKey={valueIn(name)}
     type="monotone"
@@ -162,17 +156,25 @@ const lineSeries = (name: string, index: number, props: Animation & { readonly d
     strokeWidth={2}
     activeDot={{ r: 4, strokeWidth: 0 }}
     connectNulls
+    isAnimationActive={false}
   />
 );
 
-function donutChart(
-  { rows, seriesKeys: [series = 'y'] }: SeriesData,
-  { title, isAnimationActive }: PlotProps,
-): ReactElement {
+/** The outline would cover all of a thinner slice. */
+const MIN_OUTLINED_FRACTION = 0.02;
+
+function donutChart({ rows, seriesKeys: [series = 'y'] }: SeriesData, { title, innerRadius }: PlotProps): ReactElement {
   const total = rows.reduce((sum, row) => sum + (row.values.get(series) ?? 0), 0);
   const slices = rows.map(({ x, values }, index): Slice => {
     const value = values.get(series) ?? 0;
-    return { name: x, value, fill: seriesColor(index), fraction: value / total };
+    const fraction = value / total;
+    return {
+      name: x,
+      value,
+      fill: seriesColor(index),
+      fraction,
+      strokeWidth: fraction < MIN_OUTLINED_FRACTION ? 0 : 2,
+    };
   });
   return (
     <PieChart aria-label={title} margin={{ top: 8, right: 8, bottom: 8, left: 8 }}>
@@ -180,32 +182,19 @@ function donutChart(
         content={<ChartTooltip kind="pie" step={stepOf(ticksFor([0, ...slices.map(({ value }) => value)]))} />}
       />
       {legend}
-      <Ring slices={slices} isAnimationActive={isAnimationActive} />
+      <Pie
+        data={slices}
+        dataKey="value"
+        nameKey="name"
+        innerRadius={innerRadius}
+        outerRadius="80%"
+        stroke="hsl(var(--background))"
+        labelLine={false}
+        label={props => <PieSliceLabel {...props} />}
+        rootTabIndex={-1}
+        isAnimationActive={false}
+      />
     </PieChart>
-  );
-}
-
-function Ring({ slices, isAnimationActive }: Animation & { readonly slices: Slice[] }): ReactNode {
-  const { width, height } = usePlotArea() ?? { width: 0, height: 0 };
-  const available = Math.min(width, height) / 2;
-  const outerRadius = available * 0.8;
-  // For "100%", else for two digits.
-  const labelWidth = slices.some(({ fraction }) => fraction >= 0.995) ? 40 : 30;
-  return (
-    <Pie
-      data={slices}
-      dataKey="value"
-      nameKey="name"
-      innerRadius={clamp(outerRadius - labelWidth, 0, available * 0.55)}
-      outerRadius={outerRadius}
-      paddingAngle={2}
-      stroke="hsl(var(--background))"
-      strokeWidth={2}
-      labelLine={false}
-      label={props => <PieSliceLabel {...props} />}
-      rootTabIndex={-1}
-      isAnimationActive={isAnimationActive}
-    />
   );
 }
 
