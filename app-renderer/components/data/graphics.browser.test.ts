@@ -118,6 +118,23 @@ test('a donut with hundreds of slices draws each share in its size', async () =>
   expect(Math.max(...ofOneColor) / colors.length).toBeCloseTo(0.35, 1);
 });
 
+test.each([
+  { values: [-900, 0, -300], texts: ['75%', '25%'], tooltip: ['Mon900 · 75%'] },
+  { values: [900, -100, 300], texts: expect.arrayContaining(['-300', '900']), tooltip: ['Mon', 'y900'] },
+])('a donut of $values shows $texts', async ({ values, texts, tooltip }) => {
+  await showChart(
+    'pie',
+    values.map(y => ({ x: 'Mon', y, other: 5000 })),
+  );
+  await expect.poll(() => textsOf('.recharts-surface text')).toEqual(texts);
+  await expect.poll(() => textsOf('.recharts-tooltip-wrapper p')).toEqual(tooltip);
+});
+
+test('a donut of zeros has no data', async () => {
+  await stage.showNodes([{ type: 'Chart', variant: 'pie', source: '{{ [{y: 0}, {y: 0}] }}' }]);
+  await stage.page.getByText('No data').waitFor();
+});
+
 test.each(['pie', 'bar', 'line'])('a %s chart shows new values at once', async variant => {
   const { page } = stage;
   const shape = page.locator('.recharts-sector, .recharts-bar-rectangle path, .recharts-line-curve').first();

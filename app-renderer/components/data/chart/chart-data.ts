@@ -57,6 +57,21 @@ export function normalizeSeriesRows(data: unknown): SeriesData {
   return { rows: [...rows.values()], seriesKeys: [...seriesKeys] };
 }
 
+/**
+ * The first series as shares of a whole, in which negative values count by their magnitude. Values of both signs have no
+ * whole, so they become bars. Zeros alone are no data.
+ */
+export function toDonut({ rows, seriesKeys: [series = ''] }: SeriesData): SeriesData & { variant: 'pie' | 'bar' } {
+  const read = ({ values }: SeriesRow) => values.get(series) ?? 0;
+  const isMixed = rows.some(row => read(row) > 0) && rows.some(row => read(row) < 0);
+  const readShown = (row: SeriesRow) => (isMixed ? read(row) : Math.abs(read(row)));
+  return {
+    variant: isMixed ? 'bar' : 'pie',
+    rows: rows.some(read) ? rows.map(row => ({ x: row.x, values: new Map([[series, readShown(row)]]) })) : [],
+    seriesKeys: [series],
+  };
+}
+
 export function normalizeCandles(data: unknown): Candle[] {
   return recordsOf(data).flatMap(point => {
     const [o, h, l, c] = [readNumber(point.o), readNumber(point.h), readNumber(point.l), readNumber(point.c)];

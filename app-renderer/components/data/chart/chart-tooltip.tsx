@@ -8,7 +8,6 @@ export interface Slice {
   readonly value: number;
   readonly fill: string;
   readonly strokeWidth: number;
-  /** NaN when the slices add up to zero. */
   readonly fraction: number;
 }
 
@@ -51,8 +50,7 @@ function SliceLine({ name, value, fill, fraction, step }: Slice & WithStep): Rea
       <Dot color={fill} />
       <span className="min-w-0 font-medium">{name}</span>
       <span className="ml-auto shrink-0 pl-2 text-muted-foreground tabular-nums">
-        {formatChartNumber(value, step)}
-        {Number.isFinite(fraction) && ` · ${formatPercent(fraction)}`}
+        {formatChartNumber(value, step)} · {formatPercent(fraction)}
       </span>
     </p>
   );

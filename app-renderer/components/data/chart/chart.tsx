@@ -4,7 +4,7 @@ import { useStableList } from '#app-renderer/values/data-source.ts';
 import { lazyModule, useLazyModule } from '#app-renderer/widgets/lazy-module.ts';
 import { DATA_SURFACE, NoData } from '#app-renderer/widgets/no-data.tsx';
 import { useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
-import { normalizeCandles, normalizeSeriesRows } from './chart-data.ts';
+import { normalizeCandles, normalizeSeriesRows, toDonut } from './chart-data.ts';
 import { SketchPlot, toSketch } from './sketch-plot.tsx';
 
 const plotModule = lazyModule('Chart', () => import('./plot.tsx'));
@@ -21,14 +21,12 @@ export function ChartComponent({ node, evalCtx }: ComponentRendererProps<'Chart'
   const size = SIZES[node.height ?? 'md'];
   const isThumbnail = useRuntime().mode === 'static-preview';
   const points = useStableList(node.source, evalCtx);
-  const data = useMemo(
-    () =>
-      variant === 'candlestick'
-        ? { variant, rows: normalizeCandles(points) }
-        : { variant, ...normalizeSeriesRows(points) },
-    [variant, points],
-  );
-  const sketch = isThumbnail && data.variant !== 'candlestick' && !xLabel && !yLabel && toSketch(variant, data);
+  const data = useMemo(() => {
+    if (variant === 'candlestick') return { variant, rows: normalizeCandles(points) };
+    const series = normalizeSeriesRows(points);
+    return variant === 'pie' ? toDonut(series) : { variant, ...series };
+  }, [variant, points]);
+  const sketch = isThumbnail && data.variant !== 'candlestick' && !xLabel && !yLabel && toSketch(data.variant, data);
   // Also while there is no data yet, so that the library and the data load in parallel.
   const module = useLazyModule(plotModule, !sketch);
   const heading = title && <p className="mb-3 font-medium text-foreground text-sm tracking-tight">{title}</p>;
