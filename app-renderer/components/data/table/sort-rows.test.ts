@@ -1,23 +1,31 @@
-import { type Row, sortingFns } from '@tanstack/react-table';
 import { expect, test } from 'vitest';
 import { sortRows } from './sort-rows.ts';
 
-const sorted = (values: readonly unknown[]): unknown[] =>
+const sorted = (values: readonly unknown[], descending = false, locale = 'en'): unknown[] =>
   sortRows(
     values.map(field => ({ value: { field } })),
-    [{ field: 'field', descending: false }],
+    [{ field: 'field', descending }],
+    locale,
   ).map(row => row.value.field);
 
-test("texts sort in the table library's own alphanumeric order", () => {
-  const pieces = ['', 'a', 'B', 'ab', 'a b', '-', '.', '0', '007', '7', '10', '9', 'é', '山'];
-  const texts = pieces.flatMap(first => pieces.flatMap(second => pieces.map(third => first + second + third)));
-  const row = (value: string) => ({ getValue: () => value }) as unknown as Row<unknown>;
-  expect(sorted(texts)).toEqual(texts.toSorted((a, b) => sortingFns.alphanumeric(row(a), row(b), '')));
+test.each([
+  ['numbers', [39.15, 39.9, -2, 12.35, 12.5, 9.99], [-2, 9.99, 12.35, 12.5, 39.15, 39.9]],
+  [
+    'texts',
+    ['Zug', 'Ärger', 'item 10', 'Item 9', '2026-02-01', '2026-01-30', '10', '9'],
+    ['9', '10', '2026-01-30', '2026-02-01', 'Ärger', 'Item 9', 'item 10', 'Zug'],
+  ],
+  ['both', ['b', 10, 'a 2', 9, true], [9, 10, 'a 2', 'b', true]],
+])('%s sort in the order that people expect, with empty cells last in both directions', (_, values, order) => {
+  const empty = [undefined, '', null, []];
+  const mixed = [...empty, ...values];
+  expect(sorted(mixed)).toEqual([...order, ...empty]);
+  expect(sorted(mixed, true)).toEqual([...order.toReversed(), ...empty]);
 });
 
-test('numbers sort by value, and missing values come last', () => {
-  expect(sorted([10, undefined, -2, 1.5, 1.25, null, -10])).toEqual([-10, -2, null, 1.25, 1.5, 10, undefined]);
-  expect(sorted([undefined, 'b', 10, null, '9'])).toEqual([null, 'b', '9', 10, undefined]);
+test('texts sort in the order of their language', () => {
+  expect(sorted(['Öl', 'Zug'], false, 'de')).toEqual(['Öl', 'Zug']);
+  expect(sorted(['Öl', 'Zug'], false, 'sv')).toEqual(['Zug', 'Öl']);
 });
 
 test('a later criterion breaks ties, and full ties keep their order even when descending', () => {

@@ -1,6 +1,7 @@
 import { type ColumnDef, getCoreRowModel, type Header, type SortingState, useReactTable } from '@tanstack/react-table';
 import { useMemo, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { usePageScope } from '#app-renderer/context/page-scope.ts';
 import { type ListItem, listItems } from '#app-renderer/values/list-items.ts';
 import { clamp } from '#base/clamp.ts';
 import { ownField } from '#base/records.ts';
@@ -33,6 +34,7 @@ const NO_ROWS: object[] = [];
  */
 export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel {
   const { pageSize, resizableColumns = false } = node;
+  const { locale } = usePageScope();
   const items = useMemo(
     () => listItems(rows, undefined).map(({ key, value }, sourceIndex) => ({ key, value, sourceIndex })),
     [rows],
@@ -54,8 +56,8 @@ export function useRowModel(node: TableNode, rows: readonly unknown[]): RowModel
 
   const sorted = useMemo(() => {
     const criteria = sorting.map(({ id, desc }) => ({ field: id.replace(/^\d+:/, ''), descending: desc }));
-    return sortRows(items, criteria);
-  }, [items, sorting]);
+    return sortRows(items, criteria, locale);
+  }, [items, sorting, locale]);
 
   const [pageIndex, goToPage] = usePageIndex(items, sorting, pageSize);
   const pageRows = useMemo(
