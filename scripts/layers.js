@@ -162,6 +162,7 @@ export const PACKAGES = {
   'tailwind-merge': ['src/lib/platform/ui-kit/merge-class-names.ts'],
   'react-markdown': ['app-renderer'],
   'remark-gfm': ['app-renderer'],
+  'remark-cjk-friendly': ['app-renderer'],
   'qrcode.react': ['app-renderer/components'],
   '@tanstack/react-table': ['app-renderer/components/data/table'],
   recharts: ['app-renderer/components/data/chart'],

@@ -1,5 +1,6 @@
 import { type ComponentProps, createElement, type MouseEvent, type ReactNode } from 'react';
-import type { Components, ExtraProps } from 'react-markdown';
+import type { Components, ExtraProps, Options } from 'react-markdown';
+import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkGfm from 'remark-gfm';
 import { ownField } from '#base/records.ts';
 import { isThisPage } from '#platform/runtime/actions/navigator.ts';
@@ -8,7 +9,7 @@ import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
 import { useAssetSrc } from '../values/media.ts';
 import { CELL_TEXT } from '../widgets/cell-text.ts';
 
-export const markdownExtensions = [remarkGfm];
+export const markdownExtensions: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
 
 type Tag = keyof Components;
 

@@ -47,6 +47,12 @@ test('Markdown links and images resolve to assets, web pages and anchors', async
   expect([stage.page.url(), await stage.state()]).toEqual(['https://app.test/', { still: 'here' }]);
 });
 
+test('Markdown marks text beside Chinese punctuation, and leaves ranges alone', async () => {
+  await stage.showNodes([markdown('Open 10~12 and 14~16, ~~daily~~\n\n**注意：**请看**这里。**好')]);
+  const marked = root().locator('del, strong');
+  await expect.poll(() => marked.allTextContents()).toEqual(['daily', '注意：', '这里。']);
+});
+
 test('a glossary term shows its definition on focus, inside the window', async () => {
   const glossary = [
     { term: 'VAT', definition: 'old' },
