@@ -54,14 +54,22 @@ async function showInNewSession([appId, page]: readonly [appId: string, page: st
   location.hash = `/app/${appId}/s/${session.id}`;
 }
 
-/** Opens an example with its first rows. */
-const open = (id: string) => host.openApp(EXAMPLES.find(({ meta }) => meta.id === id) as AppSpec);
+/** Opens an example with its first rows, unless an earlier test has used it under the same name. */
+function open(id: string, as = id): Promise<Page> {
+  const example = EXAMPLES.find(({ meta }) => meta.id === id) as AppSpec;
+  return host.openApp({ ...example, meta: { ...example.meta, id: as } });
+}
 
 test('the invoice book shows who is late, and invoices follow a customer’s new name', async () => {
   const app = await open('invoice-book');
   const cards = app.locator('.kivo-card');
+  await app.getByPlaceholder('Search invoices').fill('marlene');
+  await expect.poll(() => cards.count()).toBe(1);
   await button(app, 'New invoice').click();
   await app.getByLabel('Customer').selectOption('Studio Arai');
+  await app.getByLabel('Hours').fill('0.125');
+  await app.getByLabel('Rate').fill('100');
+  await app.getByText('€12.50').waitFor();
   await app.getByLabel('Hours').fill('0.25');
   await app.getByLabel('Rate').fill('16.90');
   await app.getByText('€4.23').waitFor();
@@ -80,6 +88,23 @@ test('the invoice book shows who is late, and invoices follow a customer’s new
   await cards.filter({ hasText: 'Arai & Mori' }).getByText('€4.23').waitFor();
 });
 
+test.each([
+  ['invoice-book', '#102', 'Edit', 'For what'],
+  ['reading-list', 'Middlemarch', 'Open', 'Notes'],
+])('%s keeps its place in the list while an entry is edited', async (id, entry, edit, field) => {
+  const app = await open(id, `${id}-edited`);
+  await app.setViewportSize({ width: 480, height: 400 });
+  const card = app.locator('.kivo-card', { hasText: entry });
+  await card.evaluate(element => element.scrollIntoView());
+  const before = await card.boundingBox();
+  await card.getByRole('button', { name: edit }).click();
+  await app.getByLabel(field).fill('Changed');
+  await button(app, 'Save').click();
+  await card.getByText('Changed').waitFor();
+  await app.getByRole('dialog').waitFor({ state: 'detached' });
+  expect((await card.boundingBox())?.y).toBe(before?.y);
+});
+
 test('the reading list finishes a book in one click, and counts all its pages', async () => {
   const app = await open('reading-list');
   await app.locator('.kivo-card', { hasText: 'Middlemarch' }).getByRole('button', { name: 'Finished' }).click();
@@ -87,7 +112,12 @@ test('the reading list finishes a book in one click, and counts all its pages', 
   await app.getByText('Finished', { exact: true }).nth(1).click();
   await app.locator('.kivo-card', { hasText: 'Invisible Cities' }).getByText('★ 5').waitFor();
   await app.getByPlaceholder('Search this shelf').fill('eliot');
-  await expect.poll(() => app.locator('.kivo-card-title').allTextContents()).toEqual(['Middlemarch']);
+  const titles = () => app.locator('.kivo-card-title').allTextContents();
+  await expect.poll(titles).toEqual(['Middlemarch']);
+  await button(app, 'Add a book').click();
+  await app.getByLabel('Title').fill('Solaris');
+  await button(app, 'Put on the shelf').click();
+  await expect.poll(titles).toContain('Solaris');
 });
 
 test('the trip planner keeps a half-typed expense, speaks one language, and starts anew', async () => {
