@@ -130,6 +130,9 @@ test('the trip planner keeps a half-typed expense, speaks one language, and star
   await app.keyboard.type('Umbrella');
   await app.keyboard.press('Escape');
   await app.getByRole('dialog').waitFor({ state: 'detached' });
+  await app.getByRole('row', { name: 'River cruise' }).click();
+  await app.getByRole('dialog').waitFor();
+  await app.keyboard.press('Escape');
   await button(app, 'Add expense').click();
   await app.getByLabel('Amount (€)').fill('900');
   expect(await seriousAccessibilityFindings(app)).toEqual([]);
@@ -146,6 +149,18 @@ test('the trip planner keeps a half-typed expense, speaks one language, and star
   await button(app, 'すべて削除').click();
   await app.getByRole('link', { name: '行き先 0' }).waitFor();
   await app.getByRole('link', { name: '支出 0' }).waitFor();
+});
+
+test('the trip planner saves a day and a coordinate that were cleared', async () => {
+  const app = await open('trip-planner', 'trip-planner-cleared');
+  await app.getByRole('link', { name: 'Places' }).click();
+  const place = app.getByRole('row', { name: 'Pena Palace' });
+  await place.click();
+  for (const field of ['Day', 'Latitude']) await app.getByLabel(field).fill('');
+  await button(app, 'Save').click();
+  await app.getByRole('row', { name: /^2027-05-12/ }).waitFor({ state: 'detached' });
+  await place.click();
+  expect(await app.getByLabel('Latitude').inputValue()).toBe('');
 });
 
 test('Notes starts a note in its title, lists it below the pinned ones, and asks before deleting it', async () => {
