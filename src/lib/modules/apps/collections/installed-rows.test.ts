@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
 import { replaceCopiedRows } from './installed-rows.ts';
@@ -132,9 +133,10 @@ describe('rows copied from the service', () => {
     await device.db('insert', { collection: 'tasks', rows: [{ project: work }, { project: home }] });
     const own = await read('tasks');
 
+    const [serviceWork, ...serviceOthers] = Array.from({ length: 4 }, () => randomUUID());
     /** What tasks name: the names of their projects. */
     async function sync(projects: object[]) {
-      const tasks = [{ _id: 't', project: 's-work', also: ['s-home-1', 's-home-2', 's-new'] }];
+      const tasks = [{ _id: 't', project: serviceWork, also: serviceOthers }];
       await replaceCopiedRows({ tenantId: 'device', appId: 'notes' }, { tasks, projects } as never);
       const names = new Map((await read('projects')).map(({ _id, name }) => [_id, name]));
       const found = await read('tasks');
@@ -142,20 +144,18 @@ describe('rows copied from the service', () => {
       return found.map(({ project = '', also = [] }) => [project, ...also].map(id => names.get(id)));
     }
     const copied = (name: string, more = {}) => ({
-      _id: 's-work',
+      _id: serviceWork,
       _version: 4,
       tags: ['a'],
       name,
       _createdBy: 'x',
       ...more,
     });
-    const others = [
-      { _id: 's-home-1', name: 'Home' },
-      { _id: 's-home-2', name: 'Home' },
-      { _id: 's-new', name: 'New' },
-    ];
+    const others = ['Home', 'Home', 'New'].map((name, at) => ({ _id: serviceOthers[at], name }));
     expect(await sync([copied('Work'), ...others])).toEqual([['Work'], ['Home'], ['Work', 'Home', 'Home', 'New']]);
-    expect(new Set((await read('projects')).map(({ _id }) => _id))).toEqual(new Set([work, ...homes, 's-new']));
+    expect(new Set((await read('projects')).map(({ _id }) => _id))).toEqual(
+      new Set([work, ...homes, serviceOthers[2]]),
+    );
     // The service's changes still arrive.
     expect(await sync([copied('Office'), ...others])).toEqual([
       ['Office'],
@@ -172,6 +172,16 @@ describe('rows copied from the service', () => {
       ['Home', 'House', 'New', 'Office'],
     ]);
     expect(await read('projects')).toEqual(edited);
+  });
+
+  test('keep the ids that the author chose, and all texts that look like these', async () => {
+    await install({ seed: [{ name: 'Work' }] });
+    const rows = [
+      { _id: 'work', name: 'Work' },
+      { _id: 'a', name: 'Report', project: 'work', kind: 'work' },
+    ];
+    await copy(rows);
+    expect(await device.db('query')).toMatchObject(rows);
   });
 
   test('leave the old rows in place when the disk is full', async () => {

@@ -7,7 +7,7 @@ import { atomicWrite, db } from '#infra/db/db.ts';
 import { collections } from '#infra/db/schema.ts';
 import { type AppData, isRowAuditKey } from '#platform/dsl/document/data.ts';
 import { type AppScope, type Collection, ensureCollection, findCollection, newCollection } from './registry.ts';
-import { collectionTable, createTableSql, fieldIndexName, indexExpression, jsonExtractSql } from './store.ts';
+import { collectionTable, createTableSql, fieldIndexName, indexExpression, jsonExtractSql, UUID_RE } from './store.ts';
 
 type Row = Readonly<Record<string, unknown>>;
 
@@ -98,7 +98,10 @@ const isSampleSql = ({ tenantId }: AppScope, { schemaJson }: Collection): SQL =>
     ? sql`${jsonExtractSql('_createdBy')} IS NOT ${tenantId}`
     : sql`owner_key GLOB ${`${SAMPLE_OWNER_KEY}*`}`;
 
-/** Both sides create the document's rows with ids of their own. So a row with an unknown id is looked up by its content. */
+/**
+ * Both sides create the document's rows with ids of their own. So a row with an unknown id is looked up by its content,
+ * unless the author chose the id: the document may name it, and a text such as "work" needn't be a reference.
+ */
 async function withLocalIds(app: AppScope, collection: Collection, rows: readonly Row[]): Promise<Sample[]> {
   const existing = await db.all<{ id: string; data: string; owner_key: string | null }>(
     sql`SELECT id, data, owner_key FROM ${sql.raw(collectionTable(collection.id))} WHERE ${isSampleSql(app, collection)}`,
@@ -113,7 +116,8 @@ async function withLocalIds(app: AppScope, collection: Collection, rows: readonl
   }
   return rows.map(row => {
     const sample = toSample(row);
-    const id = byServiceId.get(sample.id) ?? byContent.get(contentOf(sample.fields))?.pop();
+    const isGenerated = sample.id === undefined || UUID_RE.test(sample.id);
+    const id = byServiceId.get(sample.id) ?? (isGenerated && byContent.get(contentOf(sample.fields))?.pop());
     return id ? { ...sample, id, serviceId: sample.id } : sample;
   });
 }

@@ -6,7 +6,7 @@ import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { Db } from '#infra/db/handle.ts';
 import { collectMessage } from '#infra/errors.ts';
 
-const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+export const UUID_RE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const INDEXABLE_FIELD_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
 /** Per collection. Queries choose their fields freely, and every index grows the file and slows writes. */
 const MAX_QUERY_INDEXES = 32;
