@@ -177,10 +177,10 @@ test('an aggregate returns one value, or one per group', async () => {
 });
 
 test('texts with digits are only added if they are numbers, and others are missing', async () => {
-  await insert([{ n: '12.50' }, { n: 7.5 }, { n: 'none' }, { n: '' }, { n: '-2' }]);
-  expect(await call('aggregate', { op: 'sum', field: 'n' })).toEqual({ value: 18 });
-  expect(await call('aggregate', { op: 'avg', field: 'n' })).toEqual({ value: 6 });
-  for (const n of ['1.200,50 €', '88,10', '2 km', '2026-12-21']) {
+  await insert([{ n: '12.50' }, { n: 7.5 }, { n: 'none' }, { n: '' }, { n: '-2' }, { n: '0.500' }]);
+  expect(await call('aggregate', { op: 'sum', field: 'n' })).toEqual({ value: 18.5 });
+  expect(await call('aggregate', { op: 'avg', field: 'n' })).toEqual({ value: 4.625 });
+  for (const n of ['1.200,50 €', '88,10', '-12.300', '2 km', '2026-12-21']) {
     const [id] = await insert([{ n }]);
     for (const params of [{ op: 'sum' }, { op: 'avg' }, { op: 'sum', groupBy: 'n' }]) {
       const refusal = { code: 'not_a_number', message: expect.stringContaining(`'${n}'`) };

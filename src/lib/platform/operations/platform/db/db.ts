@@ -244,11 +244,14 @@ export const dbDelete = defineOperation({
 
 /**
  * SQLite would add the digits that a text starts with, such as the 1.2 of "1.200,50 €". Returns such a text in place of the
- * total. Texts without digits count as missing.
+ * total, and also a text such as 1.250, which an import leaves as it is because it may be 1250. Texts without digits count
+ * as missing.
  */
 function totalSql(value: SQL, add: (numbers: SQL) => SQL): SQL {
+  const digits = sql`LTRIM(${value}, '-')`;
+  const isAmbiguous = sql`${digits} GLOB '[1-9]*.[0-9][0-9][0-9]' AND LENGTH(${digits}) <= 7`;
   // When comparing a text with a number, SQLite converts it only if all of it is one.
-  const isNoNumber = sql`typeof(${value}) = 'text' AND CAST(${value} AS NUMERIC) <> ${value}`;
+  const isNoNumber = sql`typeof(${value}) = 'text' AND (CAST(${value} AS NUMERIC) <> ${value} OR ${isAmbiguous})`;
   const unclear = sql`MAX(${value}) FILTER (WHERE ${isNoNumber} AND ${value} GLOB '*[0-9]*')`;
   return sql`COALESCE(${unclear}, ${add(sql`iif(${isNoNumber}, NULL, ${value})`)})`;
 }
