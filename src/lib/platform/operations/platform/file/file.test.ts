@@ -126,6 +126,8 @@ test.each([false, true])('times of day and durations are read as shown (1904 cal
     [0, 'h" Uhr"', '00:00'],
     [1.0625, '[h]:mm', '25:30'],
     [75, '[hh]:mm:ss', '1800:00'],
+    [-0.0625, '[h]:mm', '-01:30'],
+    [58.32 / 86_400, 'mm:ss.00', '00:00:58.32'],
     [45352.5, 'h:mm', `20${date1904 ? '28-03-02' : '24-03-01'}T12:00:00.000Z`],
     ['closed', 'h:mm', 'closed'],
     [4901234567894, 'h:mm', null],
@@ -138,6 +140,17 @@ test.each([false, true])('times of day and durations are read as shown (1904 cal
   const book = { ...utils.book_new(sheet), Workbook: { WBProps: { date1904 } } };
   const { rows } = (await call('parseExcel', ['x.xlsx', null, write(book, { type: 'buffer' })])) as { rows: object[] };
   expect(rows).toEqual(cells.map(([, , time]) => ({ time })));
+});
+
+test('a duration in an OpenDocument sheet keeps its sign', async () => {
+  const row = (value: string) => `<table:table-row><table:table-cell ${value}</table:table-cell></table:table-row>`;
+  const rows = [
+    'office:value-type="string"><text:p>time</text:p>',
+    'office:value-type="time" office:time-value="-PT01H30M00S"><text:p>-01:30</text:p>',
+  ].map(row);
+  const sheet = `<table:table table:name="S">${rows.join('')}</table:table>`;
+  const file = `<?xml version="1.0"?><office:document><office:spreadsheet>${sheet}</office:spreadsheet></office:document>`;
+  expect(await call('parseExcel', ['x.fods', null, file])).toMatchObject({ rows: [{ time: '-01:30' }] });
 });
 
 test('a chart sheet is empty', async () => {

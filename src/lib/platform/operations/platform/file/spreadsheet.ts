@@ -179,25 +179,28 @@ function writeTimes(rows: readonly (readonly CellObject[])[], startsIn1904 = fal
   for (const row of rows) {
     // The arrays are sparse, and `forEach` skips holes.
     row?.forEach(cell => {
-      const { v: value, z: format = '' } = cell;
+      const time = timeText(cell, startsIn1904);
       // With it, `sheet_to_json` would take texts in a date column for dates.
       cell.z = '';
-      const time = value instanceof Date && showsOnlyTime(`${format}`) && timeText(value, startsIn1904);
       if (time) Object.assign(cell, { t: 's', v: time });
     });
   }
 }
 
-/** Such as "09:30", or "25:30" for a duration. */
-function timeText(date: Date, startsIn1904: boolean): string | undefined {
+/** Such as "09:30", "00:01:07.25", or "25:30" and "-01:30" for durations. */
+function timeText({ v: date, z: format = '', w: shown = '' }: CellObject, startsIn1904: boolean): string | undefined {
+  // A recent date has a meaning of its own, and a number can be out of range.
+  if (!(date instanceof Date && date.getUTCFullYear() < 1950) || !showsOnlyTime(`${format}`)) return undefined;
   // Other workbooks count a 29 February 1900.
   const start = startsIn1904 ? Date.UTC(1904, 0) : Date.UTC(1899, 11, date.getTime() < Date.UTC(1900, 2) ? 31 : 30);
-  const seconds = Math.round((date.getTime() - start) / 1000);
-  // A recent date has a meaning of its own, and a number can be out of range.
-  const isTime = seconds >= 0 && date.getUTCFullYear() < 1950;
-  if (!isTime) return undefined;
-  const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(part => `${Math.floor(part)}`.padStart(2, '0'));
-  return parts.join(':').replace(/(?<=:\d\d):00$/, '');
+  const decimals = /s\]?\.(0+)/i.exec(`${format}`)?.[1]?.length ?? 0;
+  const time = (date.getTime() - start) / 1000;
+  const seconds = Number(Math.abs(time).toFixed(decimals));
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, (seconds % 60).toFixed(decimals)];
+  const text = parts.map(part => `${part}`.replace(/^\d(?!\d)/, '0$&')).join(':');
+  // The library drops the sign in OpenDocument sheets.
+  const sign = time < 0 || shown.startsWith('-') ? '-' : '';
+  return sign + text.replace(/(?<=:\d\d):00$/, '');
 }
 
 /** Such as "hh:mm AM/PM" or "[h]:mm", apart from its literals, colours and language. */
