@@ -4,7 +4,8 @@ const MAX_LENGTH = 50;
 export function nearest(written: string, names: readonly string[]): string | undefined {
   const wanted = written.toLowerCase();
   if (wanted.length < 2 || wanted.length > MAX_LENGTH) return undefined;
-  const limit = Math.ceil(wanted.length / 3);
+  // Short words are close to others by chance: "row" to "now".
+  const limit = Math.min(Math.ceil(wanted.length / 3), Math.max(0, wanted.length - 3));
   const distances = names.map(name => {
     const known = name.toLowerCase();
     const isShort = wanted.length > 2 && known.startsWith(wanted);

@@ -65,13 +65,8 @@ function faultIn(node: ExprNode, declared: DeclaredNames): string | undefined {
 function ownFault(node: ExprNode, declared: DeclaredNames): string | undefined {
   const { state, collections, queries } = declared;
   switch (node.kind) {
-    case 'Identifier': {
-      const { name } = node;
-      // It reads as a missing value does.
-      if (name === 'undefined') return undefined;
-      const place = collections.includes(name) ? 'collection' : queries.includes(name) && 'query';
-      return place ? `"${name}" is unknown: did you mean "${place}.${name}"?` : unknownIn(NAMES, name);
-    }
+    case 'Identifier':
+      return nameFault(node.name, declared);
     case 'Member':
       if (isNamed(node.object, 'state')) return unsetIn(state, node.property);
       if (isNamed(node.object, 'collection')) return unknownIn(collections, node.property);
@@ -84,6 +79,19 @@ function ownFault(node: ExprNode, declared: DeclaredNames): string | undefined {
     default:
       return undefined;
   }
+}
+
+function nameFault(name: string, { state, collections, queries, fieldsOf }: DeclaredNames): string | undefined {
+  // It reads as a missing value does.
+  if (name === 'undefined' || NAMES.includes(name)) return undefined;
+  const places = {
+    collection: collections.includes(name),
+    query: queries.includes(name),
+    state: state.has(name),
+    this: collections.some(collection => fieldsOf(collection).includes(name)),
+  };
+  const meant = Object.entries(places).flatMap(([place, hasName]) => (hasName ? `"${place}.${name}"` : []));
+  return meant.length > 0 ? `"${name}" is unknown: did you mean ${meant.join(' or ')}?` : unknownIn(NAMES, name);
 }
 
 function functionsFor({ callee }: ExprNodeOf<'Call'>): readonly string[] {
@@ -104,7 +112,8 @@ function argumentFault(call: ExprNodeOf<'Call'>, { fieldsOf }: DeclaredNames): s
     return `"${name}" needs the name of a field: ${name}('price'), or map({cost: this.price * this.hours}).${name}('cost')`;
   }
   if (name === 'filter') {
-    const isCondition = args.length === 1 && !(first?.kind === 'Literal' && typeof first.value === 'string');
+    const isValue = first?.kind === 'ObjectLiteral' || (first?.kind === 'Literal' && typeof first.value === 'string');
+    const isCondition = args.length === 1 && !isValue;
     if (isCondition || args.length === 3) return undefined;
     return `"filter" needs a condition: filter(this.done), or filter('done', '==', true)`;
   }
@@ -139,7 +148,7 @@ function mayNameField(node: ExprNode, fields: readonly string[]): boolean {
     case 'Binary':
       return ['+', '??', '||', '&&'].includes(node.op) && children(node).some(side => mayNameField(side, fields));
     default:
-      return !['Unary', 'ObjectLiteral', 'ArrayLiteral'].includes(node.kind);
+      return !['Identifier', 'Unary', 'ObjectLiteral', 'ArrayLiteral'].includes(node.kind);
   }
 }
 

@@ -61,6 +61,8 @@ test.each<[node: Record<string, unknown>, ...hints: unknown[]]>([
   [{ showIf: 'state.a &&' }, `showIf: "state.a &&" is no expression: Unexpected token ''`],
   [{ label: '{{ query.late }}' }, 'label: "late" is unknown: known here: none'],
   [{ label: 'A {{ state.a }} {{ state.total | curency }}' }, 'label: "curency" is unknown: did you mean "currency"?'],
+  [{ label: '{{ row.text }}' }, expect.stringContaining('"row" is unknown: known here: state, ')],
+  [{ label: '{{ price }}' }, 'label: "price" is unknown: did you mean "this.price"?'],
   [{ disabled: '!state.name.trimm()' }, 'disabled: "trimm" is unknown: did you mean "trim"?'],
   [
     { showIf: 'state.a ? 1 : state.b ? 2 : 3' },
@@ -88,6 +90,7 @@ test.each<[node: Record<string, unknown>, ...hints: unknown[]]>([
     { type: 'TextInput', bindTo: 'amounts.{{ this._id }}' },
     'bindTo: a path has no {{ }}, so "amounts.{{ this._id }}" is always the same place: to edit one of several rows, copy it to a place such as "row", and save it with platform.db.update',
   ],
+  [{ type: 'Checkbox', bindTo: 'this.done' }, expect.stringContaining('"this.done" is always the same place')],
   [
     {
       onClick: [
@@ -121,10 +124,11 @@ test.each<[node: Record<string, unknown>, ...hints: unknown[]]>([
         'sum(this.price)',
         'avg()',
         "filter('done', true)",
+        'filter({done: true})',
         'count(this.done)',
       ].map(call => ({ type: 'Text', content: `{{ collection.items.${call} }}` })),
     },
-    ...['"sum" needs', '"sum" needs', '"avg" needs', '"filter" needs', '"count" ignores'].map(text =>
+    ...['"sum" needs', '"sum" needs', '"avg" needs', '"filter" needs', '"filter" needs', '"count" ignores'].map(text =>
       expect.stringContaining(text),
     ),
   ],

@@ -208,9 +208,12 @@ const withoutBraces = (path: string): string =>
   /^\{\{\s*(?:state\.)?((?!(?:state|this|collection|query)\b)[a-z]\w*(?:\.\w+)*)\s*\}\}$/i.exec(path)?.[1] ?? path;
 
 function pathFault(written: string, right: string): string | undefined {
-  if (written === right && !written.includes('{{')) return undefined;
-  if (!right.includes('{{')) return `"${written}" loses the value: did you mean "${right}"?`;
-  return `a path has no {{ }}, so "${written}" is always the same place: to edit one of several rows, copy it to a place such as "row", and save it with platform.db.update`;
+  const reason = right.includes('{{')
+    ? 'a path has no {{ }}'
+    : /^this\b/.test(written) && 'a path leads into the state';
+  if (reason)
+    return `${reason}, so "${written}" is always the same place: to edit one of several rows, copy it to a place such as "row", and save it with platform.db.update`;
+  return written === right ? undefined : `"${written}" loses the value: did you mean "${right}"?`;
 }
 
 function unknownName(name: string, names: readonly string[], otherwise: string): string | undefined {
