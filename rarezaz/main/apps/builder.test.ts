@@ -59,7 +59,10 @@ test('an incompatible draft opens on the previous install, and fails without one
 test('the preview sync copies rows and missing assets, and changes nothing while signed out', async () => {
   await openBuilder(device, 'notes');
   const account = (await device.cloud.me())?.id;
-  app.collections.items = [{ _id: 'a', _version: 2, _createdBy: account, readers: [account] }, { _id: 'b' }];
+  app.collections.items = [
+    { _id: 'a', _version: 2, _createdBy: account, readers: [account], votes: { [`${account}`]: 1 } },
+    { _id: 'b' },
+  ];
   app.assets.set('logo.svg', { bytes: new Uint8Array(1), mimeType: 'image/svg+xml' });
   expect(await syncBuilderPreview(device, 'notes')).toEqual({ collections: 2, assets: 1 });
   expect(await syncBuilderPreview(device, 'notes')).toEqual({ collections: 2, assets: 0 });
@@ -72,7 +75,7 @@ test('the preview sync copies rows and missing assets, and changes nothing while
   await expect(syncBuilderPreview(device, 'notes')).rejects.toMatchObject({ status: 401 });
   expect(device.service.calls.at(-1)?.user).toBeDefined();
   expect(await device.db('query')).toEqual([
-    { _id: 'a', _version: 2, _createdBy: 'device', readers: ['device'] },
+    { _id: 'a', _version: 2, _createdBy: 'device', readers: ['device'], votes: { device: 1 } },
     { _id: 'b', _version: 0 },
   ]);
 });

@@ -145,7 +145,10 @@ async function replaceSamples(app: AppScope, collection: Collection, samples: re
 function replaceTexts(value: unknown, replacements: ReadonlyMap<unknown, string>): unknown {
   if (typeof value !== 'object' || value === null) return replacements.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => replaceTexts(item, replacements));
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, replaceTexts(item, replacements)]));
+  // Votes, for example, have ids as their keys.
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [replacements.get(name) ?? name, replaceTexts(item, replacements)]),
+  );
 }
 
 /** A row of the document, or of the service. */
