@@ -4,7 +4,7 @@ import { useKeptState } from '#platform/ui-kit/hooks/use-kept-state.ts';
 import { keepValue, keptValue } from '#platform/ui-kit/kept-values.ts';
 import { keepUnsentPrompt, keptUnsentPrompt, type UnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 import type { BuilderChat, BuilderChatOptions } from './turn/builder-chat.ts';
-import { promptsSince, readChatHistory } from './turn/chat-items.ts';
+import { itemsSince, promptsOf, readChatHistory } from './turn/chat-items.ts';
 
 type OpenedChat = Pick<BuilderChatOptions, 'appId' | 'sessionId' | 'initialMessages' | 'liveTurnActive'>;
 
@@ -20,7 +20,7 @@ export function takeUnsentPrompt(opened: OpenedChat): UnsentPrompt | undefined {
   const { appId, sessionId, initialMessages, liveTurnActive } = opened;
   const prompt = keptUnsentPrompt(appId, sessionId);
   if (!prompt) return undefined;
-  const isRecorded = promptsSince(readChatHistory(initialMessages), prompt).includes(prompt.text);
+  const isRecorded = promptsOf(itemsSince(readChatHistory(initialMessages), prompt)).includes(prompt.text);
   if (liveTurnActive && !isRecorded) return prompt;
   keepUnsentPrompt(appId, sessionId, undefined);
   if (isRecorded) return undefined;

@@ -183,10 +183,12 @@ describe('a turn', () => {
     expect(chat.getState()).toMatchObject({ pending: false, stillWorking: false, liveTurn: null });
   });
 
-  test('that goes on in the service after a cancel shows its result, also after a refused prompt', async () => {
+  test('that goes on in the service after a cancel shows its result between refused prompts', async () => {
     const turnState: Service['turnState'] = [offline, ...Array(3).fill(history('Build', true))];
-    const invoke = [[text('Half', 0), 'hang'], [new TransportError('Busy', { status: 409 })]] satisfies Script[];
-    const { chat, calls, outcomes } = openChat({ invoke, turnState });
+    const busy = [new TransportError('Busy', { status: 409 })];
+    const { chat, calls, outcomes } = openChat({ invoke: [busy, [text('Half', 0), 'hang'], busy], turnState });
+    chat.send('Draw');
+    await advance();
     chat.send('Build');
     await advance(100);
     chat.cancel();
@@ -194,15 +196,19 @@ describe('a turn', () => {
     expect(chat.getState()).toMatchObject({ pending: false, stillWorking: true });
     chat.send('In blue');
     await advance(3000);
-    expect(chat.getState()).toMatchObject({ pending: false, stillWorking: true, items: { length: 4 } });
+    expect(chat.getState()).toMatchObject({ pending: false, stillWorking: true, items: { length: 6 } });
     turnState.unshift(history('Build', false));
     await runToEnd();
     expect(chat.getState()).toMatchObject({
       stillWorking: false,
-      items: [{ text: 'Build' }, { blocks: said('Stored') }, { text: 'In blue' }, { errorMessage: 'Busy' }],
+      items: [
+        ...[{ text: 'Draw' }, { errorMessage: 'Busy' }],
+        ...[{ text: 'Build' }, { blocks: said('Stored') }],
+        ...[{ text: 'In blue' }, { errorMessage: 'Busy' }],
+      ],
     });
-    expect(outcomes()).toEqual(['cancelled', 'error_blocked', 'reconciled']);
-    expect(calls.filter(call => call.includes('invoke'))).toHaveLength(2);
+    expect(outcomes()).toEqual(['error_blocked', 'cancelled', 'error_blocked', 'reconciled']);
+    expect(calls.filter(call => call.includes('invoke'))).toHaveLength(3);
   });
 
   test('updates the token totals from the service, or from its own usage if that fails', async () => {
@@ -297,17 +303,17 @@ describe('a lost connection', () => {
       {
         invoke: [[{ type: 'boot', phase: 'container', seq: 0 }]],
         subscribe: [[text('Built', 1), done]],
-        turnState: [{ live: true, messages }],
+        turnState: [
+          { live: true, messages },
+          { live: false, messages: [...messages, ...history('Build', false).messages] },
+        ],
       },
       { initialMessages: messages },
     );
     chat.send('Build');
     await runToEnd();
     expect(invoke).toHaveBeenCalledOnce();
-    expect(chat.getState().items.slice(3)).toMatchObject([
-      { text: 'Build' },
-      { status: 'done', blocks: said('Built') },
-    ]);
+    expect(chat.getState().items.slice(3)).toMatchObject([{ text: 'Build' }, { blocks: said('Stored') }]);
   });
 
   test('replays a live turn without sequence numbers from its start, without duplicating blocks', async () => {
@@ -325,7 +331,7 @@ describe('a lost connection', () => {
   test.each([
     ['is still running', history('Build', true), ['19500 turnState', '19500 subscribe 7'], 'success'],
     ['has finished', history('Build', false), [], 'reconciled'],
-    ['is unknown to the service', history('Earlier', true), ['19000 invoke Build'], 'success'],
+    ['is unknown to the service', history('Earlier', false), ['19000 invoke Build'], 'success'],
   ])('asks again before the resend: the turn %s', async (_, state, laterCalls, outcome) => {
     const ending = [{ type: 'result' }, done];
     const { chat, calls, reply, outcomes } = openChat({
@@ -367,7 +373,7 @@ describe('a lost connection', () => {
     chat.send('Go on');
     await advance(500);
     expect(outcomes()).toEqual([outcome]);
-    expect(chat.getState().items).toHaveLength(outcome === 'reconciled' ? 2 * recorded.length : 6);
+    expect(chat.getState().items).toHaveLength(recorded.includes('In blue') ? 8 : 6);
   });
 
   test.each([
@@ -381,7 +387,7 @@ describe('a lost connection', () => {
       {
         invoke: [[offline], [text('Again'), done]],
         subscribe: [[booting], [text('Built', 1), done]],
-        turnState: [...Array(3).fill({ live: true, messages }), ended, ended],
+        turnState: [...Array(3).fill({ live: true, messages }), offline, ended, ended],
       },
       { initialMessages: messages },
     );
@@ -389,6 +395,16 @@ describe('a lost connection', () => {
     await runToEnd();
     expect(invoke).toHaveBeenCalledTimes(times);
     expect(reply()).toMatchObject(message);
+  });
+
+  test("keeps a prompt that may not have arrived when the chat is closed during another device's turn", async () => {
+    const turnState = Array(2).fill({ live: true, messages: [] });
+    const { chat } = openChat({ invoke: [[offline]], subscribe: [[text('Its reply', 0), 'hang']], turnState });
+    chat.send('Build');
+    await advance(500);
+    chat.close();
+    await runToEnd();
+    expect(chat.getState().unconfirmedPrompt).toEqual({ text: 'Build', earlierPrompts: 0 });
   });
 
   const whole = [text('A', 0), text('B', 1)];

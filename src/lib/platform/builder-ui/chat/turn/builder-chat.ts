@@ -13,13 +13,12 @@ import {
   type AssistantChatItem,
   type BuilderChatItem,
   type ChatAttachment,
-  isEmptyReply,
   promptsOf,
   readChatHistory,
   streamingItem,
   type UserChatItem,
 } from './chat-items.ts';
-import { findTurn } from './find-turn.ts';
+import { findTurn, type ReconciledTurn } from './find-turn.ts';
 import { type LostTurn, type TurnEnding, TurnRunner } from './turn-runner.ts';
 
 const AUTO_RETRY_SECONDS = 10;
@@ -85,10 +84,9 @@ const OUTCOMES = {
 const IDLE = { pending: false, stillWorking: false, bootPhase: null, compacting: false, liveTurn: null } as const;
 
 interface CancelledTurn {
+  readonly itemId: string;
   readonly prompt: UnsentPrompt | undefined;
   readonly startedAt: number;
-  /** What the chat showed when it was cancelled. */
-  readonly chatItems: readonly BuilderChatItem[];
 }
 
 export class BuilderChat {
@@ -205,18 +203,19 @@ export class BuilderChat {
   }
 
   async #attach(): Promise<void> {
-    const { items } = this.getState();
-    const [last, { length: prompts }] = [items.at(-1), promptsOf(items)];
-    const prompt = last?.role === 'user' ? { text: last.text, earlierPrompts: prompts - 1 } : undefined;
+    const { items, unconfirmedPrompt } = this.getState();
+    const last = items.at(-1);
+    const recorded = last?.role === 'user' ? { text: last.text, earlierPrompts: this.#recordedPrompts - 1 } : undefined;
+    const prompt = unconfirmedPrompt ?? recorded;
     const placeholder = streamingItem(this.#env.newClientId());
     this.#store.set({ items: [...items, placeholder] });
     await this.#runTurn(
       placeholder,
       prompt,
-      runner => runner.attach(prompts === this.#recordedPrompts),
+      runner => runner.attach(!unconfirmedPrompt),
       (ending, { message }) => {
         // Without its prompt, a lost turn can't be retried.
-        if (ending.kind === 'lost' ? !prompt : isEmptyReply(message)) {
+        if (ending.kind === 'lost' && !prompt) {
           return this.getState().items.filter(({ id }) => id !== placeholder.id);
         }
         // It isn't retried automatically, which the usual text would promise.
@@ -245,21 +244,21 @@ export class BuilderChat {
       signal: this.#turn.signal,
       message,
       prompt,
-      chatItems: this.getState().items,
       onEvent: (event, turn) => this.#onEvent(event, turn),
     });
 
     const ending = await run(runner);
-    const { usage, isRecorded } = runner.state;
+    const { usage } = runner.state;
     const outcome = ending.kind === 'finished' ? runner.state.outcome : OUTCOMES[ending.kind];
-    const items = ending.kind === 'reconciled' ? ending.items : finalItems(ending, runner.state);
+    const items =
+      ending.kind === 'reconciled' ? this.#withRecord(message.id, prompt, ending) : finalItems(ending, runner.state);
     this.#turn = undefined;
-    if (ending.kind === 'reconciled') this.#confirm(promptsOf(items).length);
-    else if (prompt && isRecorded && ending.kind !== 'lost') this.#confirm(prompt.earlierPrompts + 1);
+    if (ending.kind === 'reconciled') this.#confirm(ending.recordedPrompts);
+    else if (prompt && runner.isRecorded && ending.kind !== 'lost') this.#confirm(prompt.earlierPrompts + 1);
     // A refused prompt, for example while signed out, says nothing about the turn before it.
     if (ending.kind !== 'refused') {
       this.#lost = ending.kind === 'lost' ? { itemId: message.id, prompt, turn: ending } : undefined;
-      this.#cancelled = ending.kind === 'cancelled' ? { prompt, startedAt, chatItems: items } : undefined;
+      this.#cancelled = ending.kind === 'cancelled' ? { itemId: message.id, prompt, startedAt } : undefined;
     }
     this.#store.set({ ...IDLE, items });
     if (!this.#isClosed) {
@@ -271,16 +270,16 @@ export class BuilderChat {
   }
 
   /** Cancelling ends only the stream. If the service goes on with the turn, the chat shows its result in the end. */
-  async #awaitCancelled({ prompt, startedAt, chatItems }: CancelledTurn): Promise<void> {
+  async #awaitCancelled({ itemId, prompt, startedAt }: CancelledTurn): Promise<void> {
     this.#cancelledWait = new AbortController();
     const state = await this.#untilIdle(this.#cancelledWait.signal);
     if (!state) return;
-    const turn = findTurn(state, { prompt, chatItems });
-    const { items } = this.getState();
-    // Prompts that were refused meanwhile aren't in the history.
-    const shown = turn.kind === 'reconciled' ? [...turn.items, ...items.slice(chatItems.length)] : items;
+    const turn = findTurn(state, prompt);
     this.#cancelled = undefined;
-    this.#store.set({ stillWorking: false, items: shown });
+    this.#store.set({
+      stillWorking: false,
+      ...(turn.kind === 'reconciled' && { items: this.#withRecord(itemId, prompt, turn) }),
+    });
     this.#reportEnd({ outcome: OUTCOMES.reconciled, usage: null, durationMs: this.#env.now() - startedAt });
   }
 
@@ -368,6 +367,13 @@ export class BuilderChat {
     const { translate, appId } = this.#options();
     const [title, body] = [translate(`turnNotify.${notice}Title`), translate(`turnNotify.${notice}Body`)];
     this.#env.notify({ title, body, tag: `kivo-builder-${appId}` });
+  }
+
+  /** The items with the service's record of a turn in its place. Prompts that the service refused are only here. */
+  #withRecord(itemId: string, prompt: UnsentPrompt | undefined, { items }: ReconciledTurn): readonly BuilderChatItem[] {
+    const shown = this.getState().items;
+    const index = shown.findIndex(({ id }) => id === itemId);
+    return [...shown.slice(0, prompt ? index - 1 : 0), ...items, ...shown.slice(index + 1)];
   }
 
   /** The items with this message in place of its older version. All other items keep their identity. */

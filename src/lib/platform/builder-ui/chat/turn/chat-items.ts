@@ -45,11 +45,14 @@ export const isEmptyReply = ({ blocks, status }: AssistantChatItem): boolean =>
 export const promptsOf = (items: readonly BuilderChatItem[]): string[] =>
   items.flatMap(item => (item.role === 'user' ? item.text : []));
 
-/** The prompts that the service has recorded since this one was sent. Texts such as "Continue building" repeat. */
-export function promptsSince(history: readonly BuilderChatItem[], { earlierPrompts }: UnsentPrompt): readonly string[] {
-  const prompts = promptsOf(history);
+/** What the service has recorded since this prompt was sent. Texts such as "Continue building" repeat. */
+export function itemsSince(
+  history: readonly BuilderChatItem[],
+  { earlierPrompts }: UnsentPrompt,
+): readonly BuilderChatItem[] {
+  const starts = history.flatMap(({ role }, index) => (role === 'user' ? index : []));
   // Once the service has shortened its history, only the last prompt can be told from earlier ones.
-  return prompts.slice(prompts.length < earlierPrompts ? -1 : earlierPrompts);
+  return history.slice(starts.at(starts.length < earlierPrompts ? -1 : earlierPrompts) ?? history.length);
 }
 
 const AttachmentSchema = z.object({ id: z.string(), name: z.string(), mimeType: lenient(z.string()) });

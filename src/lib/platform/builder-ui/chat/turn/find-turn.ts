@@ -1,6 +1,6 @@
 import type { UnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 import type { BuilderTurnState } from '#rarezaz/shared/builder.ts';
-import { type BuilderChatItem, promptsOf, promptsSince, readChatHistory } from './chat-items.ts';
+import { type BuilderChatItem, itemsSince, promptsOf, readChatHistory } from './chat-items.ts';
 
 /** What the service knows of a turn. */
 export type FoundTurn =
@@ -13,33 +13,26 @@ export type FoundTurn =
 /** The stream was lost, but the service has finished the turn. */
 export interface ReconciledTurn {
   readonly kind: 'reconciled';
-  /** The whole history. */
+  /** The history from the turn's prompt on; all of it if the prompt is unknown. */
   readonly items: readonly BuilderChatItem[];
+  /** How many prompts the whole history has. */
+  readonly recordedPrompts: number;
   /** Another device has started a turn since. */
   readonly isNextLive: boolean;
 }
 
-export interface SoughtTurn {
-  /** Undefined if unknown: then whichever turn came last counts. */
-  readonly prompt: UnsentPrompt | undefined;
-  /** What the chat showed when the turn began. */
-  readonly chatItems: readonly BuilderChatItem[];
-}
+/** Without `prompt`, whichever turn came last counts. */
+export function findTurn({ live, messages }: BuilderTurnState, prompt: UnsentPrompt | undefined): FoundTurn {
+  const history = readChatHistory(messages);
+  const ended = { kind: 'reconciled', recordedPrompts: promptsOf(history).length, isNextLive: false } as const;
+  if (!prompt) return live ? { kind: 'live', isRecorded: true } : { ...ended, items: history };
 
-export function findTurn({ live, messages }: BuilderTurnState, { prompt, chatItems }: SoughtTurn): FoundTurn {
-  const items = readChatHistory(messages);
-  const ended: FoundTurn = { kind: 'reconciled', items, isNextLive: false };
-  if (!prompt) return live ? { kind: 'live', isRecorded: true } : ended;
-
-  const since = promptsSince(items, prompt);
-  if (since.at(-1) === prompt.text) {
-    if (live) return { kind: 'live', isRecorded: true };
-    return items.at(-1)?.role === 'assistant' ? ended : { kind: 'absent' };
-  }
-  if (since.includes(prompt.text)) return { ...ended, isNextLive: live };
-  // The service records a prompt only once its agent runs, which can be long after the turn's start. Until then, its
-  // history has no prompt that the chat doesn't show.
-  const shown = promptsOf(chatItems);
-  const mayBeUnrecorded = since.every(text => shown.includes(text));
-  return live && mayBeUnrecorded ? { kind: 'live', isRecorded: false } : { kind: 'absent' };
+  const since = itemsSince(history, prompt);
+  const index = since.findLastIndex(item => item.role === 'user' && item.text === prompt.text);
+  // The service records a prompt only once its agent runs, which can be long after the turn's start.
+  if (index < 0) return live ? { kind: 'live', isRecorded: false } : { kind: 'absent' };
+  const items = since.slice(index);
+  if (promptsOf(items).length > 1) return { ...ended, items, isNextLive: live };
+  if (live) return { kind: 'live', isRecorded: true };
+  return items.length > 1 ? { ...ended, items } : { kind: 'absent' };
 }

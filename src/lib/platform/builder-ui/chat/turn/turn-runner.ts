@@ -2,6 +2,7 @@
 
 import type { BuilderSessionRef, BuilderTransport } from '#platform/builder-ui/builder-transport.ts';
 import { type Failure, failureOf } from '#platform/runtime/transport/failure.ts';
+import type { UnsentPrompt } from '#platform/ui-kit/unsent-prompt.ts';
 import type { BuilderInvokeRequest, BuilderStreamItem } from '#rarezaz/shared/stream-relay.ts';
 import {
   applyBuilderEvent,
@@ -12,7 +13,7 @@ import {
 } from './builder-events.ts';
 import type { ChatEnvironment } from './chat-environment.ts';
 import { type AssistantChatItem, isEmptyReply, streamingItem } from './chat-items.ts';
-import { type FoundTurn, findTurn, type ReconciledTurn, type SoughtTurn } from './find-turn.ts';
+import { type FoundTurn, findTurn, type ReconciledTurn } from './find-turn.ts';
 
 const MAX_RESUBSCRIBE_ATTEMPTS = 6;
 
@@ -29,20 +30,22 @@ export type TurnEnding =
 export interface LostTurn {
   readonly kind: 'lost';
   readonly lastSeq: number;
-  readonly hasStarted: boolean;
+  readonly isOwn: boolean;
   /** Set if starting or retrying the turn threw. */
   readonly failure?: Failure;
 }
 
 type TurnStatus = FoundTurn | { readonly kind: 'cancelled' } | { readonly kind: 'failed'; readonly failure: Failure };
 
-export interface TurnRunnerOptions extends SoughtTurn {
+export interface TurnRunnerOptions {
   readonly transport: BuilderTransport;
   readonly session: BuilderSessionRef;
   readonly env: ChatEnvironment;
   readonly signal: AbortSignal;
   /** The message that the turn appends to. */
   readonly message: AssistantChatItem;
+  /** Undefined if unknown. */
+  readonly prompt: UnsentPrompt | undefined;
   readonly onEvent: (event: TurnEvent, turn: TurnState) => void;
 }
 
@@ -51,8 +54,8 @@ export class TurnRunner {
   readonly #options: TurnRunnerOptions;
   #state: TurnState;
   #lastSeq = -1;
-  /** The service certainly has this turn: it took the prompt, or its history shows it. */
-  #hasStarted = false;
+  /** The running turn is certainly the prompt's own, not another device's or one that was cancelled. */
+  #isOwn = false;
 
   constructor(options: TurnRunnerOptions) {
     this.#options = options;
@@ -63,6 +66,11 @@ export class TurnRunner {
     return this.#state;
   }
 
+  /** The service certainly has the prompt in its history. */
+  get isRecorded(): boolean {
+    return this.#isOwn && this.#state.isRecorded;
+  }
+
   async send(request: BuilderInvokeRequest): Promise<TurnEnding> {
     const { transport, signal, message } = this.#options;
     // A retry asks its own questions, and nothing waits for the answers to earlier ones.
@@ -70,7 +78,7 @@ export class TurnRunner {
     this.#state = newTurnState({ ...message, blocks });
     const failure = await this.#consume(() => transport.invoke(request, { signal }));
     if (failure?.status !== undefined && !signal.aborted) return { kind: 'refused', failure };
-    this.#hasStarted = failure === undefined;
+    this.#isOwn = this.#state.isRecorded || this.#state.sawTerminal;
     const ending = await this.#followToEnd();
     return ending.kind === 'lost' && failure ? { ...ending, failure } : ending;
   }
@@ -80,7 +88,7 @@ export class TurnRunner {
    * service confirms that it has neither a reply nor a running turn.
    */
   async resend(request: BuilderInvokeRequest, lost: LostTurn): Promise<TurnEnding> {
-    this.#hasStarted = lost.hasStarted;
+    this.#isOwn = lost.isOwn;
     const turnStatus = await this.#lookUpTurn();
     if (turnStatus.kind === 'cancelled' || turnStatus.kind === 'reconciled') return turnStatus;
     if (turnStatus.kind === 'absent') return this.send(request);
@@ -94,7 +102,7 @@ export class TurnRunner {
 
   /** Replays a turn that was already running, from its first event. */
   async attach(isRecorded: boolean): Promise<TurnEnding> {
-    this.#hasStarted = isRecorded;
+    this.#isOwn = isRecorded;
     await this.#subscribe();
     const ending = await this.#followToEnd();
     if (ending.kind !== 'finished' || !isEmptyReply(this.#state.message)) return ending;
@@ -115,11 +123,9 @@ export class TurnRunner {
     }
     // A cancelled stream can end without an error, so only the signal tells a cancel from a lost connection.
     if (signal.aborted) return { kind: 'cancelled' };
-    if (this.#hasStarted) return { kind: 'finished' };
-    turnStatus = await this.#lookUpTurn();
-    if (turnStatus.kind === 'reconciled' || turnStatus.kind === 'cancelled') return turnStatus;
-    if (turnStatus.kind !== 'absent') return { kind: 'finished' };
-    // That was another turn, such as one that was cancelled.
+    turnStatus = this.#isOwn ? undefined : await this.#lookUpTurn();
+    if (turnStatus?.kind === 'reconciled' || turnStatus?.kind === 'cancelled') return turnStatus;
+    if (this.#isOwn) return { kind: 'finished' };
     this.#state = newTurnState(message);
     this.#lastSeq = -1;
     return this.#lostTurn();
@@ -172,14 +178,14 @@ export class TurnRunner {
   }
 
   async #lookUpTurn(): Promise<TurnStatus> {
-    const { transport, session, signal } = this.#options;
+    const { transport, session, signal, prompt } = this.#options;
     const request = transport.turnState(session).catch(error => ({ failure: failureOf(error) }));
     // A request on a dead connection can hang for long, and Cancel must not wait for it.
     const reply = await Promise.race([request, aborted(signal)]);
     if (!reply || signal.aborted) return { kind: 'cancelled' };
     if ('failure' in reply) return { kind: 'failed', failure: reply.failure };
-    const turn = findTurn(reply, this.#options);
-    if (turn.kind === 'live' && turn.isRecorded) this.#hasStarted = true;
+    const turn = findTurn(reply, prompt);
+    if (turn.kind === 'live') this.#isOwn = turn.isRecorded;
     return turn;
   }
 
@@ -188,7 +194,7 @@ export class TurnRunner {
   }
 
   #lostTurn(): LostTurn {
-    return { kind: 'lost', lastSeq: this.#lastSeq, hasStarted: this.#hasStarted };
+    return { kind: 'lost', lastSeq: this.#lastSeq, isOwn: this.#isOwn };
   }
 }
 
