@@ -452,10 +452,12 @@ test('settings follow the record unless edited, and no older reply hides a chang
   await expect.poll(() => name.inputValue()).toBe('Bakery');
   expect(await description.inputValue()).toBe('Fresh bread');
   await button('Save').first().click();
-  await stage.page.getByText('Saved', { exact: true }).waitFor();
+  const savedMark = stage.page.getByText('Saved', { exact: true });
+  await savedMark.waitFor();
 
   const older = Promise.withResolvers<object>();
   await takeTurn(older.promise);
+  await expect.poll(() => savedMark.count()).toBe(0);
   const isPublic = () => button('Public').getAttribute('aria-pressed');
   await button('Public').click();
   await expect.poll(() => patches.length).toBe(2);
@@ -489,10 +491,16 @@ test('other tabs keep unsent texts, load again on each visit, and offer no rollb
   const version = (versionNumber: number) => ({ id: `v${versionNumber}`, versionNumber, source: 'builder' });
   served.set('workspace', workspace());
   served.set('versions', { versions: [version(2), version(1)] });
-  served.set('members', { members: [member('ada')] });
+  served.delete('members');
   await stage.open('tabs');
   await tab('Members').click();
+  const failure = text("Couldn't load members.");
+  await failure.waitFor();
+  served.set('members', { members: [member('ada')] });
+  await tab('Build').click();
+  await tab('Members').click();
   await text('ada@x.org').waitFor();
+  expect(await failure.count()).toBe(0);
   const invitation = stage.page.getByRole('textbox', { name: 'Invite' });
   await invitation.fill('bo@');
   await tab('Build').click();

@@ -1,10 +1,9 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 
 /** A flag for marks such as "Saved", which turns itself off. Turning it on again restarts the timer. */
 export function useFlash(durationMs = 1500): [isOn: boolean, set: (isOn: boolean) => void] {
   const [isOn, setIsOn] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
   const set = (value: boolean) => {
     clearTimeout(timer.current);
     setIsOn(value);

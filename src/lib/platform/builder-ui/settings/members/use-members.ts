@@ -33,7 +33,7 @@ export interface MemberActions {
   saveMemberSettings(change: Partial<MemberSettings>): Promise<boolean>;
 }
 
-/** Loads an app's members once; from then on only the actions change them. Remount for another app. */
+/** Loads an app's members on each visit; in between, only the actions change them. Remount for another app. */
 export function useMembers(appId: string): Members {
   const t = useTranslations('console.detail.members');
   const [members, memberList] = useServiceCopy<readonly MemberListItem[]>();
@@ -53,7 +53,10 @@ export function useMembers(appId: string): Members {
     if (settings) showSettings(settings);
     setIsPublic(visibility === 'public');
   }, [appId, memberList, memberSettings, t]);
-  useEffect(() => void loadMembers(), [loadMembers]);
+  useEffect(() => {
+    setNotice(null);
+    void loadMembers();
+  }, [loadMembers]);
 
   const actions = useMemo<MemberActions>(() => {
     const showError = (code?: string) => setNotice({ kind: 'error', text: memberErrorText(t, code) });

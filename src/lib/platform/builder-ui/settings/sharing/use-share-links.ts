@@ -30,6 +30,7 @@ export function useShareLinks(appId: string): ShareLinks {
   const [copiedId, setCopiedId] = useState<string | null>(null);
 
   useEffect(() => {
+    setError(null);
     const show = list.startLoad();
     void requestApp<{ links: readonly ShareLink[] }>(appId, 'GET', '/share').then(reply => {
       if (reply.ok && reply.body.links) show(reply.body.links);
