@@ -13,7 +13,8 @@ test.each([
 test.each([
   ['anna@x.test, bob.example.com, carl @x.test', ['anna@x.test'], 'bob.example.com\ncarl @x.test'],
   ['Ada L. <Ada@x.org>; "ada@X.org."\nBo <bo@y.org>', ['ada@x.org'], 'Bo <bo@y.org>'],
-  ['a@x (b@x) c', ['a@x'], '(b@x) c'],
+  ['Anna Berg\tanna@x.org\nCarl\tcarl.x.org', ['anna@x.org'], 'Carl\tcarl.x.org'],
+  ['a@x (b@x) c.x', ['a@x'], 'b@x c.x'],
 ])('leaves of %j without %j: %j', (text, emails, rest) => {
   expect(withoutEmails(text, emails)).toBe(rest);
 });

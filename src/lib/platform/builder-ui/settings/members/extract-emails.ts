@@ -20,15 +20,17 @@ export function extractEmails(text: string): string[] {
   return [...found.values()];
 }
 
-/** What is left of the text, one entry a line, without these addresses and the names that belong to them. */
+/** What is left of the text, one entry a line, without these addresses and the names beside them. */
 export function withoutEmails(text: string, emails: readonly string[]): string {
   const removed = new Set(emails.map(email => email.toLowerCase()));
-  const keep = (token: string) => (removed.has(withoutFullStops(token).toLowerCase()) ? '' : token);
-  return text
-    .split(SEPARATOR)
-    .map(entry => entry.replace(TOKEN, keep).split('<>').at(-1)?.trim() ?? '')
-    .filter(rest => rest.search(TOKEN) >= 0)
-    .join('\n');
+  const entries = text.split(SEPARATOR).map(entry => {
+    const tokens = entry.match(TOKEN) ?? [];
+    const rest = tokens.filter(token => !removed.has(withoutFullStops(token).toLowerCase()));
+    if (rest.length === tokens.length) return entry.trim();
+    const hasMistypedAddress = rest.some(token => /[@.]/.test(withoutFullStops(token)));
+    return hasMistypedAddress ? rest.join(' ') : '';
+  });
+  return entries.filter(entry => entry.search(TOKEN) >= 0).join('\n');
 }
 
 function withoutFullStops(token: string): string {
