@@ -205,6 +205,26 @@ test('a query with the day among its parameters runs again at midnight', async (
   await stage.page.clock.resume();
 });
 
+test('a stopwatch starts with the current time at 0, and a query of `now` waits for the next heartbeat', async () => {
+  await stopClock(stage.page);
+  const queries = { recent: { operation: 'recent', params: { until: '{{ now }}' } } };
+  const start: ActionList = [{ type: 'state.set', target: 'startedAt', value: '{{ now }}' }];
+  const children = [
+    { type: 'Button', label: 'Start', onClick: start },
+    { type: 'Text', content: '{{ now - state.startedAt }} {{ query.recent && "" }}' },
+  ];
+  await stage.show({ data: { queries }, pages: { home: { type: 'Page', children } } });
+  const fetches = () => calls.filter(call => call.startsWith('recent')).length;
+  await expect.poll(fetches).toBe(1);
+  await stage.page.clock.runFor(600);
+  await press('Start');
+  expect((await stage.state()).startedAt).toBe(await stage.page.evaluate(() => Date.now()));
+  expect(await stage.page.textContent('.kivo-text')).toBe('0 ');
+  await stage.page.clock.runFor(300);
+  expect(fetches()).toBe(1);
+  await stage.page.clock.resume();
+});
+
 test('an open page follows the time zone, and a date stays the same day', async () => {
   const devtools = await stage.page.context().newCDPSession(stage.page);
   const moveTo = (timezoneId: string) => devtools.send('Emulation.setTimezoneOverride', { timezoneId });

@@ -1,5 +1,6 @@
 import { isPlainRecord, ownField } from '#base/records.ts';
 import type { EvalContext } from '#platform/dsl/expression/context.ts';
+import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
 import { interpolate, resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
 import type { Action, ActionList } from '#platform/dsl/primitives/actions.ts';
@@ -16,11 +17,19 @@ import { runOperationCall } from './operation-call.ts';
 export async function dispatch(actions: ActionList | null | undefined, deps: ActionDeps): Promise<void> {
   if (!actions?.length) return;
   const local: ChainScope = isPlainRecord(deps.evalCtx.$) ? { ...deps.evalCtx.$ } : {};
+  const started = atCurrentTime(actions, deps);
   for (const [index, action] of actions.entries()) {
-    const evalCtx = refreshedEvalCtx(deps, local);
+    const evalCtx = refreshedEvalCtx(started, local);
     const proceed = await runOne(action, { ...deps, evalCtx, local, chainTail: actions.slice(index + 1) });
     if (!proceed) return;
   }
+}
+
+/** The page's `now` is up to a second old, in a minimised window up to a minute. A headless run has none. */
+function atCurrentTime(actions: ActionList, deps: ActionDeps): ActionDeps {
+  const { evalCtx, store } = deps;
+  if (evalCtx.now === undefined || !valueReferencesIdentifier(actions, 'now')) return deps;
+  return { ...deps, evalCtx: { ...evalCtx, now: store.getState().readClock() } };
 }
 
 export function refreshedEvalCtx({ evalCtx, store }: ActionDeps, local: ChainScope): EvalContext {

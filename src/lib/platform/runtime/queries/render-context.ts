@@ -29,7 +29,7 @@ export function createRenderContext(options: RenderContextOptions): () => EvalCo
   };
   // Resolve params from the current state. Otherwise a long-running chain would fetch a query with stale params, and
   // the page would show that result.
-  const resolveParams = paramsResolver(facts);
+  const resolveParams = paramsResolver(() => ({ ...facts(), now: usesNow ? store.getState().heartbeatAt : 0 }));
 
   let seen: RuntimeRecord | undefined;
   let inputs: readonly unknown[] = [];

@@ -36,8 +36,10 @@ export interface RuntimeFields {
   /** No page may run mount actions. */
   readonly mountSuppressed: boolean;
   readonly heartbeat: number;
-  /** The time of the last heartbeat, initially of the store's creation. Expressions read it as `now`. */
+  /** What expressions read as `now`. Advanced by each heartbeat, and by actions that read it. */
   readonly now: number;
+  /** What query params read as `now`, so that actions don't fetch queries again. Advanced by heartbeats only. */
+  readonly heartbeatAt: number;
   /** The viewer's IANA time-zone name. */
   readonly timezone: string | null;
   /** When the last operation call ended. */
@@ -67,6 +69,8 @@ export interface RuntimeOperations {
   markAnalyticsFired(): void;
   markSandboxWarm(at: number): void;
   tickHeartbeat(): void;
+  /** Sets `now` to the current time, and returns it. */
+  readClock(): number;
   setTimezone(name: string): void;
   /** Returns false if this action object, compared by identity, is already running. */
   tryBeginAction(action: Action): boolean;
@@ -144,6 +148,7 @@ export function createRuntimeStore(
   init: { state?: SessionState | undefined; messages?: readonly AgentMessage[] | undefined } = {},
 ): RuntimeStore {
   const running = new Set<Action>();
+  const now = Date.now();
   const fields: RuntimeFields = {
     state: init.state ?? {},
     initialState: init.state ?? {},
@@ -158,7 +163,8 @@ export function createRuntimeStore(
     mountFiredPages: {},
     mountSuppressed: false,
     heartbeat: 0,
-    now: Date.now(),
+    now,
+    heartbeatAt: now,
     timezone: null,
     sandboxWarmedAt: null,
   };
@@ -192,7 +198,14 @@ export function createRuntimeStore(
       ),
     markAnalyticsFired: () => set({ analyticsFired: true }),
     markSandboxWarm: at => set({ sandboxWarmedAt: at }),
-    tickHeartbeat: () => set({ heartbeat: get().heartbeat + 1, now: Date.now() }),
+    tickHeartbeat() {
+      const now = Date.now();
+      set({ heartbeat: get().heartbeat + 1, heartbeatAt: now, now });
+    },
+    readClock() {
+      set({ now: Date.now() });
+      return get().now;
+    },
     setTimezone(name) {
       if (name !== get().timezone) set({ timezone: name });
     },
