@@ -30,13 +30,16 @@ function ticking(mode: RuntimeMode, ...intervals: number[]) {
   return { scheduler, stop, fired: () => ticks.map(({ fire }) => fire.mock.calls.length) };
 }
 
-test('long ticks use a timer, short ones animation frames', () => {
+test('long ticks use a timer, and short ones keep their pace on animation frames', () => {
+  vi.advanceTimersByTime(50);
   const { fired, stop } = ticking('app', 1000, 100);
-  vi.advanceTimersByTime(999);
-  // Rounded up to whole frames of 16 ms: one tick every 112 ms.
-  expect(fired()).toEqual([0, 8]);
-  vi.advanceTimersByTime(1);
-  expect(fired()).toEqual([1, 8]);
+  const firedAfter = (ms: number) => vi.advanceTimersByTime(ms) && fired();
+  expect([99, 900, 1, 59_000].map(firedAfter)).toEqual([
+    [0, 1],
+    [0, 10],
+    [1, 10],
+    [60, 600],
+  ]);
   for (const end of stop) end();
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -148,12 +148,14 @@ export function createScheduler(mode: RuntimeMode): Scheduler {
 function startTick({ id, intervalMs, fire }: TickRegistration): () => void {
   const run = () => guarded(`tick '${id}'`, fire);
   if (intervalMs >= SHORTEST_TIMER_MS) return repeatEvery(intervalMs, run);
-  let lastFireAt = 0;
+  let dueAt: number | undefined;
   let frame = requestAnimationFrame(function onFrame(time) {
     // Request the next frame first, so that a tick that stops itself cancels it.
     frame = requestAnimationFrame(onFrame);
-    if (time - lastFireAt < intervalMs) return;
-    lastFireAt = time;
+    dueAt ??= time;
+    if (time < dueAt) return;
+    // Count from when the tick was due, not from this later frame: a game would run slow. Missed ticks are dropped.
+    dueAt = time + intervalMs - ((time - dueAt) % intervalMs);
     run();
   });
   return () => cancelAnimationFrame(frame);
