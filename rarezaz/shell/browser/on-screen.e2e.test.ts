@@ -110,6 +110,23 @@ test.skipIf(!hasScreen)('a maximized window is still maximized after hide and sh
   await vi.waitFor(() => expect(window.bounds.height).toBeGreaterThan(900));
 });
 
+test.skipIf(!hasScreen)('a page keeps running behind another window, but not in a minimized one', async () => {
+  const covered = host.shell.createWindow({ x: 300, y: 200, width: 400, height: 300, title: 'Covered' });
+  await vi.waitFor(() => expect(covered.isPlaced).toBe(true));
+  const above = host.shell.createWindow({ x: 200, y: 100, width: 800, height: 700, title: 'Above' });
+  await vi.waitFor(() => expect([above.isPlaced, host.shell.focusedWindow]).toEqual([true, above]));
+  // Chromium takes a moment to notice, and a hidden page gets no more frames.
+  await covered.page.executeScript(`new Promise(done => {
+    let frames = 0;
+    requestAnimationFrame(function next() {
+      if (++frames === 60) done();
+      requestAnimationFrame(next);
+    });
+  })`);
+  covered.minimize();
+  await vi.waitFor(async () => expect(await covered.page.executeScript('document.hidden')).toBe(true));
+});
+
 test.skipIf(!hasScreen)('a fixed-size window keeps its size on a HiDPI screen', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'on-screen-'));
   const browser = browserWith('--force-device-scale-factor=2', folder);

@@ -362,7 +362,7 @@ const ROWS = [
     behavior.TickSchema,
     'behavior',
     1,
-    'Runs actions again and again while it is on the page: a countdown, a refresh, a game loop. Stop it with `showIf`. Periods under 1000 ms are for games and animation and name that `purpose`. `now` in expressions advances without it.',
+    'Runs actions again and again while it is on the page: a countdown, a refresh, a game loop. Stop it with `showIf`. Periods under 1000 ms are for games and animation and name that `purpose`. It pauses in a minimised window: a countdown that compares `now` with its end is right again afterwards, but it rings late. `now` in expressions advances without it.',
   ),
   row(
     behavior.KeyListenerSchema,
