@@ -329,6 +329,19 @@ test.each([
   expect(drawn).toEqual(box);
 });
 
+test.each([
+  ['fits the window', [200, 400], [252, 504]],
+  ['is never narrower than its own width', [300, 900], [300, 900]],
+  ['fills the width of the page', [400, 100], [974, 243.5]],
+])('a canvas %s', async (_, [width, height], [shownWidth, shownHeight]) => {
+  await stage.page.setViewportSize({ width: 1280, height: 720 });
+  await stage.showNodes([{ type: 'Canvas', source: '', width, height }]);
+  expect(await stage.page.locator('.kivo-page svg').boundingBox()).toMatchObject({
+    width: shownWidth,
+    height: shownHeight,
+  });
+});
+
 test('a canvas reports clicks in its own units, and takes keys only when reached by keyboard', async () => {
   const { page } = stage;
   const grid = { cols: 15, rows: 5 };

@@ -61,8 +61,12 @@ export function CanvasComponent({ node, evalCtx, dispatch }: ComponentRendererPr
   };
 
   return (
-    // The border is on a wrapper, so that the surface's box is exactly the drawing space.
-    <div className={`overflow-hidden rounded-lg border border-border ${cursor ? 'outline-2 outline-ring' : ''}`}>
+    // The border is on a wrapper, so that the surface's box is exactly the drawing space. Its height leaves room for a
+    // heading and buttons in the window, unless that would make it smaller than the document wants it.
+    <div
+      style={{ maxWidth: `calc(max(${width}px, 70cqh * ${width / height}) + 2px)` }}
+      className={`mx-auto w-full overflow-hidden rounded-lg border border-border ${cursor ? 'outline-2 outline-ring' : ''}`}
+    >
       {/* biome-ignore lint/a11y/noSvgWithoutTitle: a document has no way to describe its drawing */}
       <svg
         viewBox={`0 0 ${width} ${height}`}
