@@ -207,6 +207,33 @@ test('a map rebuilds its layers only for new data, and clicks see the newest sta
   await page.locator('.leaflet-marker-icon').waitFor({ state: 'detached' });
 });
 
+test('a map moves only for other places, and keeps its popup open', async () => {
+  const { page } = stage;
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const places = [2, 7, 13].map(lng => ({ lat: 48, lng, label: `${lng}` }));
+  const seen = places.map(place => ({ ...place, label: `${place.lng} seen`, color: 'success' }));
+  const onMarkerClick = setState('places', '{{ state.seen }}');
+  const map = { type: 'Map', tiles: 'data:,', markers: '{{ state.places }}', onMarkerClick };
+  await stage.showNodes([map], { places, seen });
+  const pins = page.locator('.leaflet-marker-icon');
+  const view = () => pins.evaluateAll(all => all.slice(0, 3).map(pin => Math.round(pin.getBoundingClientRect().x)));
+  const popup = () => textsOf('.leaflet-popup-content');
+  await pins.nth(2).waitFor();
+  const fitted = await view();
+  await page.locator('.leaflet-container').press('+');
+  const chosen = await view();
+  expect(chosen).not.toEqual(fitted);
+  await pins.nth(1).press('Enter');
+  await expect.poll(popup).toEqual(['7 seen']);
+  expect(await view()).toEqual(chosen);
+  expect(await pins.nth(1).evaluate(pin => pin === document.activeElement)).toBe(true);
+
+  await stage.setState('places', [...seen, { lat: 48, lng: 40 }]);
+  await expect.poll(view).not.toEqual(chosen);
+  expect(await popup()).toEqual(['7 seen']);
+  await page.emulateMedia({ reducedMotion: null });
+});
+
 test.each([
   [{}, 2],
   [{ center: '48.85, 2.35' }, 12],

@@ -29,10 +29,17 @@ class StillMap extends L.Map {
   }
 }
 
+type ItemLayer = L.Marker | L.Path;
+
 /** An interactive map in an element. */
 export class MapView {
   readonly #map: L.Map;
   readonly #layers = L.layerGroup();
+  readonly #items = new WeakMap<ItemLayer, MapItem>();
+  /** By colour. */
+  readonly #icons = new Map<string, L.DivIcon>();
+  /** Where the items lie, and the view that the document asks for. */
+  #places = '';
   readonly #resizes: ResizeObserver;
   readonly #onItemClick: MapViewOptions['onItemClick'];
   /** Data that arrived while the map was hidden. Without a size, the view can't be fitted to it. */
@@ -61,7 +68,7 @@ export class MapView {
     this.#resizes.observe(element);
   }
 
-  /** Replaces all items and moves the view to them. */
+  /** Replaces all items, and moves the view to them if any lies elsewhere. */
   show(data: MapData): void {
     this.#pending = this.#map.getContainer().clientWidth === 0 ? data : undefined;
     if (this.#pending) return;
@@ -82,33 +89,52 @@ export class MapView {
     const channels = getComputedStyle(this.#map.getContainer()).getPropertyValue('--primary').trim();
     const colorOf = (item: MapItem) => resolveMapColor(item, channels ? `hsl(${channels})` : FALLBACK_PRIMARY);
     const areaStyle = (item: MapItem) => ({ color: colorOf(item), weight: 1.5, fillOpacity: 0.12 });
-    const icons = new Map<string, L.DivIcon>();
-
-    this.#layers.clearLayers();
-    this.#moveTo(data);
-    for (const { position, item } of data.markers) {
-      const color = colorOf(item);
-      const icon = icons.get(color) ?? mapPinIcon(color);
-      icons.set(color, icon);
-      this.#add(L.marker(position, { icon }), item, position);
+    const places = JSON.stringify(data, (name, value) => (name === 'item' ? undefined : value));
+    const layers = this.#layers.getLayers() as ItemLayer[];
+    // If only colours and texts have changed, the layers stay, and with them the open popup and the focus.
+    const kept = places === this.#places ? layers : [];
+    const openPopup = layers.find(layer => layer.isPopupOpen())?.getPopup();
+    if (places !== this.#places) {
+      this.#layers.clearLayers();
+      this.#moveTo(data);
+      this.#places = places;
     }
-    for (const { points, item } of data.polygons) this.#add(L.polygon(points, areaStyle(item)), item, points[0]);
+    const show = (fresh: ItemLayer, item: MapItem, position: L.LatLngLiteral | undefined) => {
+      const layer = kept.shift() ?? fresh;
+      if (layer === fresh) this.#add(layer);
+      else restyle(layer, fresh);
+      this.#describe(layer, item, position);
+      if (layer === fresh && position && openPopup?.getLatLng()?.equals(position)) layer.openPopup();
+    };
+    for (const { position, item } of data.markers) {
+      const icon = this.#icons.getOrInsertComputed(colorOf(item), mapPinIcon);
+      show(L.marker(position, { icon }), item, position);
+    }
+    for (const { points, item } of data.polygons) show(L.polygon(points, areaStyle(item)), item, points[0]);
     for (const { center, radius, item } of data.circles) {
-      this.#add(L.circle(center, { radius, ...areaStyle(item) }), item, center);
+      show(L.circle(center, { radius, ...areaStyle(item) }), item, center);
     }
     for (const { points, item } of data.lines) {
-      this.#add(L.polyline(points, { color: colorOf(item), weight: 3, opacity: 0.7 }), item, points[0]);
+      show(L.polyline(points, { color: colorOf(item), weight: 3, opacity: 0.7 }), item, points[0]);
     }
   }
 
-  #add(layer: L.Marker | L.Path, item: MapItem, position: L.LatLngLiteral | undefined): void {
-    const popup = buildMapPopup(item);
-    if (popup) layer.bindPopup(popup);
-    layer.on('click', () => this.#onItemClick(item));
-    layer.on('keypress', event => {
-      if (event.originalEvent.key === 'Enter') this.#onItemClick(item);
-    });
+  #add(layer: ItemLayer): void {
+    const choose = () => this.#onItemClick(this.#items.get(layer) ?? {});
+    layer.on('click', choose);
+    layer.on('keypress', ({ originalEvent }) => originalEvent.key === 'Enter' && choose());
     this.#layers.addLayer(layer);
+  }
+
+  #describe(layer: ItemLayer, item: MapItem, position: L.LatLngLiteral | undefined): void {
+    this.#items.set(layer, item);
+    const content = buildMapPopup(item);
+    const popup = layer.getPopup();
+    // The map moves for a popup that opens, but not for one whose text changes.
+    if (popup) popup.options.autoPan = false;
+    if (content) layer.bindPopup(content);
+    else layer.unbindPopup();
+    if (popup) popup.options.autoPan = true;
     // The library makes only markers focusable, and names nothing.
     const element = layer.getElement();
     element?.setAttribute('tabindex', '0');
@@ -126,6 +152,12 @@ export class MapView {
     else if (points.length > 1) this.#map.fitBounds(L.latLngBounds(points), { ...noAnimation, padding: [24, 24] });
     else if (first) this.#map.setView(first, zoom ?? 13, noAnimation);
   }
+}
+
+function restyle(layer: ItemLayer, { options }: ItemLayer): void {
+  if (layer instanceof L.Path) layer.setStyle(options);
+  // Also replaces the element that the mouse button may be pressed on, which would lose the click.
+  else if ('icon' in options && options.icon && options.icon !== layer.options.icon) layer.setIcon(options.icon);
 }
 
 /** Built from DOM nodes: the library would parse a string as HTML. */
