@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import type { Action, ActionList, OperationCall } from '#platform/dsl/primitives/actions.ts';
-import { scriptedTransport, streamOf } from '#test/fakes/scripted-transport.ts';
+import { FedStream, scriptedTransport, streamOf } from '#test/fakes/scripted-transport.ts';
 import { createQueryManager } from '../queries/query-manager.ts';
 import { createRuntimeStore } from '../state/store.ts';
-import { type RunOperationRequest, type RuntimeTransport, TransportError } from '../transport/transport.ts';
+import {
+  type AiStreamFrame,
+  type RunOperationRequest,
+  type RuntimeTransport,
+  TransportError,
+} from '../transport/transport.ts';
 import type { ActionDeps } from './action-deps.ts';
 import { dispatch } from './dispatcher.ts';
 
@@ -152,6 +157,63 @@ test('generated text streams into the state and ends trimmed', async () => {
   await run(call({ operation: 'platform.ai.generate', streamTo: 'state.text', writeTo: 'state.result' }));
   expect(written).toEqual([' Hel', ' Hello ', ' Hello ', 'Hello']);
   expect(store.getState().state.result).toEqual({ text: 'Hello' });
+});
+
+/** A session whose calls are answered in any order. */
+function answeredSession() {
+  const answers: PromiseWithResolvers<{ result: unknown }>[] = [];
+  const requests: RunOperationRequest[] = [];
+  const tested = session(request => {
+    requests.push(request);
+    answers.push(Promise.withResolvers());
+    return (answers.at(-1) as (typeof answers)[0]).promise;
+  });
+  return { ...tested, answers, requests };
+}
+
+test.each<[string, Partial<OperationCall>, unknown, string[]]>([
+  ['an error', {}, 'new', ['error: Operation error (422): Name it.']],
+  ['an envelope', { onError: 'envelope' }, { ok: true, result: 'new' }, []],
+])('late answers to older calls are not written: %s', async (_, more, expected, shown) => {
+  const { store, run, toasts, answers } = answeredSession();
+  const runs = [1, 2, 3].map(() => run(call({ writeTo: 'state.r', ...more })));
+  answers[2]?.resolve({ result: 'new' });
+  await runs[2];
+  answers[0]?.resolve({ result: 'old' });
+  answers[1]?.reject(refusal);
+  await Promise.all(runs);
+  expect(store.getState().state.r).toEqual(expected);
+  expect(toasts()).toEqual(shown);
+});
+
+test('the text of an older call is not streamed over that of a later one', async () => {
+  const streams = [new FedStream<AiStreamFrame>(), new FedStream<AiStreamFrame>()] as const;
+  const waiting = [...streams];
+  const streamAi = () => waiting.shift() as FedStream<AiStreamFrame>;
+  const { store, run } = session(refused('not streamed'), { streamAi });
+  const runs = streams.map(() => run(call({ operation: 'platform.ai.generate', streamTo: 'state.text' })));
+  const [old, latest] = streams;
+  old.push({ t: 'delta', text: 'Old' });
+  await vi.waitFor(() => expect(store.getState().state.text).toBe('Old'));
+  latest.push({ t: 'delta', text: 'New' }).end();
+  await runs[1];
+  old.push({ t: 'delta', text: 'er' }).end();
+  await runs[0];
+  expect(store.getState().state.text).toBe('New');
+});
+
+test('chains that create an order and add its line do not mix', async () => {
+  const { run, answers, requests } = answeredSession();
+  const chain = [
+    call({ operation: 'create', writeTo: 'state.order' }),
+    call({ operation: 'addLine', params: { order: '{{ state.order.id }}' } }),
+  ];
+  void run(...chain);
+  void run(...chain);
+  for (const id of [1, 0]) {
+    answers[id]?.resolve({ result: { id } });
+    await vi.waitFor(() => expect(requests.at(-1)?.params).toEqual({ order: id }));
+  }
 });
 
 test('other operations write streamTo once', async () => {

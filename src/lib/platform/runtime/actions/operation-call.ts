@@ -2,8 +2,9 @@ import { newActivityId } from '#base/ids.ts';
 import { fieldAt } from '#base/records.ts';
 import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
-import type { OperationCall } from '#platform/dsl/primitives/actions.ts';
+import type { ActionList, OperationCall } from '#platform/dsl/primitives/actions.ts';
 import { readPath } from '../state/paths.ts';
+import type { RuntimeStore } from '../state/store.ts';
 import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
 import { type Failure, failureOf } from '../transport/failure.ts';
@@ -14,8 +15,9 @@ import { streamAiGenerate } from '../turns/ai-text.ts';
 import type { StepDeps } from './action-deps.ts';
 
 /** The "operation.call" step. A failure is reported according to `onError` and ends the chain. */
-export async function runOperationCall(action: OperationCall, deps: StepDeps): Promise<boolean> {
-  const { store, local, sessionId } = deps;
+export async function runOperationCall(action: OperationCall, step: StepDeps): Promise<boolean> {
+  const deps = { ...step, write: resultWriter(step) };
+  const { store, sessionId, write } = deps;
   const { operation, writeTo, streamTo } = action;
   const { startActivity, endActivity, markSandboxWarm } = store.getState();
   const params = resolveValueDeep(action.params ?? {}, deps.evalCtx) as Record<string, unknown>;
@@ -33,11 +35,9 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     }
     const { result, sessionRenamed } = reply;
     if (sessionRenamed && sessionId) notifySessionRenamed(sessionId, sessionRenamed, true);
-    if (writeTo) {
-      applyWriteTarget(store, local, writeTo, action.onError === 'envelope' ? { ok: true, result } : result);
-    }
+    if (writeTo) write(writeTo, action.onError === 'envelope' ? { ok: true, result } : result);
     const text = fieldAt(result, 'text');
-    if (streamTo && typeof text === 'string') applyWriteTarget(store, local, streamTo, text);
+    if (streamTo && typeof text === 'string') write(streamTo, text);
     refetchEverywhere(deps);
     return true;
   } finally {
@@ -45,6 +45,38 @@ export async function runOperationCall(action: OperationCall, deps: StepDeps): P
     markSandboxWarm(Date.now());
   }
 }
+
+interface CallDeps extends StepDeps {
+  /** Writes to one of the call's targets. */
+  write(target: string, value: unknown): void;
+}
+
+let callsStarted = 0;
+/** By session and target, the latest call that has written there. */
+const latestWriters = new WeakMap<RuntimeStore, Map<string, number>>();
+
+/**
+ * Answers may come in any order. One is dropped after that of a later call, since it belongs to an older text or choice,
+ * unless later steps of its chain read it.
+ */
+function resultWriter({ store, local, chainTail }: StepDeps): CallDeps['write'] {
+  const call = ++callsStarted;
+  const writers = latestWriters.getOrInsertComputed(store, () => new Map());
+  return (target, value) => {
+    const latest = Math.max(call, writers.get(target) ?? 0);
+    if (target.startsWith(STATE_PREFIX)) {
+      if (latest > call && !readsTarget(chainTail, target)) return;
+      writers.set(target, latest);
+    }
+    applyWriteTarget(store, local, target, value);
+  };
+}
+
+/** Whether actions mention the path, something in it, or a record around it. */
+const readsTarget = (actions: ActionList, target: string): boolean =>
+  JSON.stringify(actions)
+    .split(/[^\p{L}\p{N}_$.]+/u)
+    .some(name => `${name}.`.startsWith(`${target}.`) || `${target}.`.startsWith(`${name}.`));
 
 function refetchEverywhere({ qm, transport, appId, signal }: StepDeps): void {
   // After a switch, the window shows another session.
@@ -64,15 +96,15 @@ function pathsFilled({ writeTo = '' }: OperationCall, { store, chainTail, origin
 async function callOperation(
   { operation, streamTo }: OperationCall,
   params: Record<string, unknown>,
-  deps: StepDeps,
+  deps: CallDeps,
 ): Promise<RunOperationReply> {
-  const { store, local, appId, sessionId, transport = browserRuntimeTransport, backend } = deps;
+  const { appId, sessionId, transport = browserRuntimeTransport, backend } = deps;
   const origin = deps.origin === 'mount' ? 'mount' : 'user';
   const request = { appId, operation, params, sessionId, origin } as const;
   if (backend) return backend.runOperation(request);
   assertFilterKept(operation, params);
   if (!streamTo || operation !== 'platform.ai.generate') return transport.runOperation(request);
-  const onText = (text: string) => applyWriteTarget(store, local, streamTo, text);
+  const onText = (text: string) => deps.write(streamTo, text);
   const reply = await streamAiGenerate({ transport, appId, sessionId, params, onText });
   if (!reply.ok) throw new TransportError(reply.error, reply);
   return { result: { text: reply.text } };
@@ -85,11 +117,11 @@ export function assertFilterKept(operation: string, params: Record<string, unkno
 
 function reportFailure(
   { operation, onError, writeTo }: OperationCall,
-  { store, local }: StepDeps,
+  { store, write }: CallDeps,
   { message, ...known }: Failure,
 ): void {
   if (onError === 'envelope' && writeTo) {
-    applyWriteTarget(store, local, writeTo, { ok: false, error: message, ...known });
+    write(writeTo, { ok: false, error: message, ...known });
   } else if (onError === 'silent') {
     console.warn(`[operation.call ${operation}] failed silently:`, message);
   } else {
