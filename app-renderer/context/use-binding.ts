@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { useRuntimeStore, useRuntimeStoreApi } from '#platform/runtime/react/runtime-hooks.ts';
 import { readPath } from '#platform/runtime/state/paths.ts';
@@ -30,4 +31,20 @@ export function useBinding({ node: { bindTo, onChange }, evalCtx, dispatch }: Bo
       if (onChange) dispatch(onChange, { ...evalCtx, this: { value } });
     },
   };
+}
+
+/**
+ * Calls back after each write of a node's value or of a record around it. The value may stay the same, as when another
+ * record that has none is opened.
+ */
+export function useWritten({ bindTo }: BoundNode, onWritten: () => void): void {
+  const store = useRuntimeStoreApi();
+  const written = useEffectEvent(onWritten);
+  useEffect(
+    () =>
+      store.subscribe(({ lastWrite }, before) => {
+        if (lastWrite !== before.lastWrite && `${bindTo}.`.startsWith(`${lastWrite.path}.`)) written();
+      }),
+    [store, bindTo],
+  );
 }

@@ -134,6 +134,28 @@ test('a NumberInput reads and shows the decimal separator of the page’s locale
   await browser.detach();
 });
 
+test('a refused number and a half-typed date stay in their record, but don’t appear in the next one', async () => {
+  const [number, date, name] = ['NumberInput', 'DatePicker', 'TextInput'].map(type => ({
+    type,
+    label: type,
+    bindTo: `form.${type}`,
+  }));
+  const next = { type: 'Button', label: 'Next', onClick: [{ type: 'state.set', target: 'form', value: '{{ {} }}' }] };
+  await stage.showNodes([number, date, name, next] as ComponentNode[], { form: {} });
+  await root().getByLabel('NumberInput').pressSequentially('9 kg');
+  await root().getByLabel('DatePicker').pressSequentially('1221');
+  await root().getByLabel('TextInput').fill('Ann');
+  const typed = async () => [
+    await root().getByLabel('NumberInput').inputValue(),
+    await root()
+      .getByLabel('DatePicker')
+      .evaluate((input: HTMLInputElement) => input.validity.badInput),
+  ];
+  expect(await typed()).toEqual(['9 kg', true]);
+  await press('Next')(root());
+  expect(await typed()).toEqual(['', false]);
+});
+
 test('an unset Select shows its placeholder or first option, and choosing that one stores it', async () => {
   const select = { type: 'Select', bindTo: 'x', options };
   await stage.showNodes([select, { ...select, bindTo: 'gone' }, { ...select, placeholder: 'None' }], { gone: 'z' });

@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
+import { useWritten } from '#app-renderer/context/use-binding.ts';
 import { Field, INPUT_CLASS } from './field.tsx';
 import { INPUT_VALUES, useInput } from './input-values.ts';
 
@@ -13,11 +14,17 @@ const LAST = { DatePicker: '9999-12-31', TimePicker: undefined, DateTimePicker: 
 function Picker(props: PickerProps): ReactNode {
   const { node } = props;
   const [value, change] = useInput(props, INPUT_VALUES[node.type]);
+  const input = useRef<HTMLInputElement>(null);
+  // A half-typed date has no value, so React would leave it there for the next record.
+  useWritten(node, () => {
+    if (input.current?.value === '' && input.current !== document.activeElement) input.current.value = '';
+  });
   return (
     <Field {...props}>
       {naming => (
         <input
           {...naming}
+          ref={input}
           type={CONTROLS[node.type]}
           value={value}
           min={node.min}

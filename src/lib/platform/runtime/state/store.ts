@@ -17,6 +17,8 @@ export type RuntimeRecord = RuntimeFields & RuntimeOperations;
 export interface RuntimeFields {
   /** The session state: what expressions read as `state`, and what is saved. */
   readonly state: SessionState;
+  /** Where `state` was last written to. A new object for each write. */
+  readonly lastWrite: { readonly path: string };
   /** The session state when the page opened. */
   readonly initialState: SessionState;
   /** Each collection's rows as last fetched. */
@@ -151,6 +153,7 @@ export function createRuntimeStore(
   const now = Date.now();
   const fields: RuntimeFields = {
     state: init.state ?? {},
+    lastWrite: { path: '' },
     initialState: init.state ?? {},
     queryData: {},
     collectionErrors: {},
@@ -169,7 +172,7 @@ export function createRuntimeStore(
     sandboxWarmedAt: null,
   };
   const operations: RuntimeOperations = {
-    setState: (path, value) => set({ state: setPathImmutable(get().state, path, value) }),
+    setState: (path, value) => set({ state: setPathImmutable(get().state, path, value), lastWrite: { path } }),
     setStateBulk: patch => set({ state: { ...get().state, ...patch } }),
     setQueryData(collection, rows) {
       const { [collection]: _, ...collectionErrors } = get().collectionErrors;
