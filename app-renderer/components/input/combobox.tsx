@@ -24,6 +24,8 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
   useEffect(() => () => clearTimeout(closing.current), []);
 
   const matches = query ? options.filter(({ label }) => foldCase(label).includes(foldCase(query))) : options;
+  const equal = query ? matches.filter(({ label }) => foldCase(label) === foldCase(query)) : [];
+  const typedOption = equal.length === 1 ? equal[0] : undefined;
   const show = () => {
     setHighlighted(-1);
     setOpen(true);
@@ -41,7 +43,7 @@ export function ComboboxComponent(props: ComponentRendererProps<'Combobox'>): Re
     // Ignore keys during IME composition.
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const option = open ? matches[highlighted] : undefined;
+    const option = open ? (matches[highlighted] ?? typedOption) : undefined;
     if (step) {
       setOpen(true);
       setHighlighted(clamp(highlighted + step, 0, matches.length - 1));

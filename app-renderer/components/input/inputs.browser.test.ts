@@ -263,10 +263,20 @@ test('a Combobox filters, selects, and drops its query on blur', async () => {
   for (const key of ['ArrowDown', 'Enter']) await field.press(key);
   expect(await stage.state()).toEqual({ city: 'p' });
 
+  // Enter takes an option that is typed out, but doesn't guess.
+  for (const [typed, city] of [
+    ['berl', 'p'],
+    ['BERLIN', 'Berlin'],
+  ]) {
+    await field.fill(typed as string);
+    await field.press('Enter');
+    expect(await stage.state()).toEqual({ city });
+  }
+
   await field.fill('nowhere');
   expect(await root().getByRole('listbox').textContent()).toBe('No matches');
   await field.blur();
-  await expect.poll(() => field.inputValue()).toBe('Paris');
+  await expect.poll(() => field.inputValue()).toBe('Berlin');
   expect(await offered()).toEqual([]);
 });
 
