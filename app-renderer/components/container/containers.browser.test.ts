@@ -117,6 +117,21 @@ test('a tooltip shows on focus, on its side, and is not clipped by a scrolling p
   expect(gap).toBe(6);
 });
 
+test('a tooltip moves to where the window has room', async () => {
+  const tooltip = { type: 'Tooltip', content: 'All that this button does', children: [text('?')] };
+  const toolbar = [{ type: 'Toolbar', children: [tooltip] }];
+  const statusBar = [{ type: 'StatusBar', children: [{ ...tooltip, side: 'left' }] }];
+  await stage.showNodes([{ type: 'WindowShell', toolbar, statusBar, children: [] }]);
+  for (const trigger of await stage.page.locator('[aria-describedby]').all()) {
+    await trigger.focus();
+    const isInside = await trigger.getByRole('tooltip').evaluate(tip => {
+      const { left, top, right, bottom } = tip.getBoundingClientRect();
+      return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+    });
+    expect(isInside).toBe(true);
+  }
+});
+
 test.each([
   [{ defaultOpen: 0 }, ['A', 'B', '']],
   [{ defaultOpen: 0, multiple: true }, ['A', 'AB', 'A']],
@@ -227,6 +242,22 @@ test('a carousel wraps in both directions, and moving by hand does not restart i
 
   await stage.showNodes([{ type: 'Carousel', children: [text('Only')] }]);
   expect(await page.getByRole('button').count()).toBe(0);
+});
+
+test('the arrows and dots of a carousel cover pictures, but no text', async () => {
+  const picture = { type: 'Image', src: 'data:,', width: '100%', height: 600 };
+  await stage.showNodes([{ type: 'Carousel', children: [text('words '.repeat(300)), picture] }]);
+  const covered = (slide: string) =>
+    stage.page.locator(slide).evaluate(element => {
+      const { left, right, top, bottom } = element.getBoundingClientRect();
+      return [...document.querySelectorAll('button')].filter(button => {
+        const box = button.getBoundingClientRect();
+        return box.left < right && box.right > left && box.top < bottom && box.bottom > top;
+      }).length;
+    });
+  expect(await covered('.kivo-text')).toBe(0);
+  await button('Go to slide 2').click();
+  await expect.poll(() => covered('img')).toBe(4);
 });
 
 test('a carousel does not clip the option list of a slide', async () => {

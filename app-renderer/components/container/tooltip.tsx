@@ -1,13 +1,13 @@
 import { type ReactNode, useId } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
-import { FLOAT_ANCHOR, FLOAT_SCOPE } from '#app-renderer/widgets/floating.ts';
+import { FLOAT_ANCHOR, FLOAT_SCOPE, FLOATING } from '#app-renderer/widgets/floating.ts';
 import { renderChildren } from '#app-renderer/widgets/render-children.tsx';
 
 const SIDES = {
-  top: 'bottom-[anchor(top)] left-[anchor(center)] mb-[0.375rem] -translate-x-1/2',
-  bottom: 'top-[anchor(bottom)] left-[anchor(center)] mt-[0.375rem] -translate-x-1/2',
-  left: 'top-[anchor(center)] right-[anchor(left)] mr-[0.375rem] -translate-y-1/2',
-  right: 'top-[anchor(center)] left-[anchor(right)] ml-[0.375rem] -translate-y-1/2',
+  top: '[position-area:top]',
+  bottom: '[position-area:bottom]',
+  left: '[position-area:left]',
+  right: '[position-area:right]',
 };
 
 export function TooltipComponent({ node, interpolate, renderChild }: ComponentRendererProps<'Tooltip'>): ReactNode {
@@ -24,7 +24,7 @@ export function TooltipComponent({ node, interpolate, renderChild }: ComponentRe
       <span
         role="tooltip"
         id={id}
-        className={`pointer-events-none fixed z-50 hidden whitespace-nowrap rounded bg-foreground px-2 py-1 text-background text-xs shadow-md [position-anchor:--anchor] group-focus-within/tooltip:block group-hover/tooltip:block ${SIDES[side]}`}
+        className={`${FLOATING} pointer-events-none m-1.5 hidden w-max max-w-80 whitespace-normal rounded bg-foreground px-2 py-1 text-background text-xs shadow-md group-focus-within/tooltip:block group-hover/tooltip:block ${SIDES[side]}`}
       >
         {interpolate(content)}
       </span>

@@ -2,6 +2,9 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { repeatEvery } from '#base/repeat-every.ts';
 
+/** Pictures lie below the arrows and dots. Other slides leave room for them, because they would cover text. */
+const PICTURES: ReadonlySet<string> = new Set(['Image', 'Hero']);
+
 export function CarouselComponent({ node, renderChild }: ComponentRendererProps<'Carousel'>): ReactNode {
   const { children: slides, autoplay, interval = 4000, arrows = true, dots = true } = node;
   const count = slides.length;
@@ -14,12 +17,17 @@ export function CarouselComponent({ node, renderChild }: ComponentRendererProps<
   if (count === 0) return null;
 
   const current = ((position % count) + count) % count;
+  const room = `${arrows && count > 1 ? 'px-12' : ''} ${dots && count > 1 ? 'pb-10' : ''}`;
   return (
     <div className="relative overflow-clip rounded-lg">
       {/* Not a transform, which would trap the slides' tooltips and option lists inside this box. */}
       <div className="relative flex transition-[left] duration-300 ease-out" style={{ left: `${-100 * current}%` }}>
         {slides.map((slide, index) => (
-          <div key={slide.id ?? index} inert={index !== current} className="w-full shrink-0">
+          <div
+            key={slide.id ?? index}
+            inert={index !== current}
+            className={`w-full shrink-0 ${PICTURES.has(slide.type) ? '' : room}`}
+          >
             {renderChild(slide)}
           </div>
         ))}
