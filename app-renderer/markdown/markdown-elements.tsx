@@ -3,9 +3,9 @@ import type { Components, ExtraProps, Options } from 'react-markdown';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkGfm from 'remark-gfm';
 import { ownField } from '#base/records.ts';
-import { isThisPage } from '#platform/runtime/actions/navigator.ts';
+import { isThisPage, scrollToAnchor } from '#platform/runtime/actions/navigator.ts';
 import { parseAssetRef, withDownloadName } from '#platform/runtime/transport/asset-ref.ts';
-import { isHttpUrl, scrollToAnchor } from '../values/links.ts';
+import { isHttpUrl } from '../values/links.ts';
 import { useAssetSrc } from '../values/media.ts';
 import { CELL_TEXT } from '../widgets/cell-text.ts';
 

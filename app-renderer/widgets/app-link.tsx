@@ -1,6 +1,8 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { scrollToAnchor } from '#platform/runtime/actions/navigator.ts';
 import type { ActionDispatch } from '../context/component-props.ts';
-import { isExternalHref, scrollToAnchor } from '../values/links.ts';
+import { isExternalHref } from '../values/links.ts';
 
 interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
   /** A page key, "#" and an anchor, an asset reference, or an external URL. */
@@ -8,7 +10,6 @@ interface AppLinkProps extends Omit<ComponentProps<'a'>, 'href' | 'onClick'> {
   readonly dispatch: ActionDispatch;
   /** Whether the link opens a new window. By default, external URLs do. */
   readonly external?: boolean | undefined;
-  readonly scrollsToAnchors?: boolean | undefined;
   /** Whether a link within the app has an `href` too. Chromium shows every `href` in a bubble on hover and focus. */
   readonly alwaysHasHref?: boolean | undefined;
   readonly onFollow?: (() => void) | undefined;
@@ -28,7 +29,6 @@ export function AppLink({
   to,
   dispatch,
   external = isExternalHref(to),
-  scrollsToAnchors = true,
   alwaysHasHref = false,
   onFollow,
   className = '',
@@ -37,11 +37,12 @@ export function AppLink({
   const safe = !isScriptUrl(to);
   const opensWindow = external && safe;
   const follow = (event: MouseEvent) => {
-    onFollow?.();
+    // Closes a menu, which moves the anchor.
+    if (onFollow) flushSync(onFollow);
     if (opensWindow) return;
     event.preventDefault();
-    const scrolled = scrollsToAnchors && to.startsWith('#') && scrollToAnchor(to);
-    if (!scrolled) dispatch([{ type: 'navigate', to }]);
+    // Not by an action: none runs in a read-only view.
+    if (!scrollToAnchor(to)) dispatch([{ type: 'navigate', to }]);
   };
   const href = opensWindow || alwaysHasHref ? (safe && to) || '#' : undefined;
   return (

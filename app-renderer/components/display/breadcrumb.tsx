@@ -24,7 +24,6 @@ export function BreadcrumbComponent({ node, dispatch, interpolate }: ComponentRe
         to={to}
         dispatch={dispatch}
         external={isAbsoluteHttpHref(to)}
-        scrollsToAnchors={false}
         className="min-w-0 underline-offset-4 hover:text-foreground hover:underline"
       >
         {label}

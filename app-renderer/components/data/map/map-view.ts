@@ -2,7 +2,7 @@
 import 'leaflet/dist/leaflet.css';
 import './map.css';
 import L from 'leaflet';
-import { prefersReducedMotion } from '#app-renderer/values/motion.ts';
+import { prefersReducedMotion } from '#base/motion.ts';
 import { textOf } from '#base/records.ts';
 import { MAP_TILE_HOST } from '#rarezaz/shared/product.ts';
 import { boundsPoints, type MapData, type MapItem, resolveMapColor } from './map-data.ts';

@@ -47,7 +47,7 @@ test.each([
   [
     'Breadcrumb',
     [{ type: 'Breadcrumb', items: linksTo(...TARGETS, 'last') }],
-    ['hidden', NEW_WINDOW, 'host', 'host', 'host', 'page'],
+    ['hidden', NEW_WINDOW, 'host', 'stays', 'host', 'page'],
   ],
 ])('%s follows each kind of target, and never changes the address', async (type, nodes, expected) => {
   await showSite(...nodes);
@@ -66,6 +66,28 @@ test('with reduced motion a link jumps to its anchor', async () => {
   await showSite({ type: 'Link', label: 'Prices', to: '#prices' }, ...lines);
   await link('Prices').press('Enter');
   expect(await page.locator('#prices').evaluate(section => section.getBoundingClientRect().y < innerHeight)).toBe(true);
+});
+
+test('a link in a narrow menu and a button scroll to their section, below the bar', async () => {
+  const { page } = stage;
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.setViewportSize({ width: 480, height: 720 });
+  const lines = Array.from({ length: 60 }, () => ({ type: 'Text', content: 'Line' }));
+  const children = [
+    { type: 'Navbar', links: linksTo('home', '#prices'), children: [] },
+    { type: 'Button', label: 'See prices', onClick: [{ type: 'navigate', to: '#prices' }] },
+    ...lines,
+    { type: 'Section', anchor: 'prices', children: lines },
+  ];
+  const scrollWith = async (name: string) => {
+    await stage.showNodes(children);
+    if (name === '#prices') await page.getByRole('button', { name: 'Menu' }).click();
+    await page.getByText(name, { exact: true }).click();
+    return page.locator('#prices').evaluate(section => section.getBoundingClientRect().y);
+  };
+  expect([await scrollWith('#prices'), await scrollWith('See prices')]).toEqual([64, 64]);
+  await page.setViewportSize({ width: 1280, height: 720 });
+  await page.emulateMedia({ reducedMotion: null });
 });
 
 test.each(['Navbar', 'SideNav'])(

@@ -33,9 +33,9 @@ export type UiToast = z.infer<typeof UiToast>;
 export const Navigate = z.object({
   type: z.literal('navigate'),
   to: LinkTarget.describe(
-    'Where to go: the key of one of the pages; "asset:" and the name of an app asset to download it, ' +
-      'optionally followed by "?filename=" and the name to save it under; or an http(s) URL or a path ' +
-      'beginning with "/" to leave the app. A bare file name leads nowhere.',
+    'Where to go: the key of one of the pages; "#" and the `anchor` of a Section; "asset:" and the name of an ' +
+      'app asset to download it, optionally followed by "?filename=" and the name to save it under; or an ' +
+      'http(s) URL or a path beginning with "/" to leave the app. A bare file name leads nowhere.',
   ),
 });
 export type Navigate = z.infer<typeof Navigate>;

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '#base/motion.ts';
 import { PAGE_STATE_KEY } from '#platform/dsl/access/page-access.ts';
 import type { RuntimeStore } from '../state/store.ts';
 import { parseAssetRef, withDownloadName } from '../transport/asset-ref.ts';
@@ -17,10 +18,11 @@ export interface NavigatorOptions {
   hostNavigate?: Navigate | undefined;
 }
 
-/** Handles `navigate` actions: opens a page of the app, downloads one of its assets, or leaves the app. */
+/** Handles `navigate` actions: opens a page of the app, scrolls, downloads one of the app's assets, or leaves the app. */
 export function createNavigator(options: NavigatorOptions): Navigate {
   const { pages, storeApi, transport, appId, assetVersionId, cdnAssetUrls, hostNavigate } = options;
   return to => {
+    if (scrollToAnchor(to)) return;
     const asset = parseAssetRef(to);
     if (pages.includes(to)) {
       storeApi.getState().setState(PAGE_STATE_KEY, to);
@@ -35,6 +37,13 @@ export function createNavigator(options: NavigatorOptions): Navigate {
       location.assign(to);
     }
   };
+}
+
+/** Scrolls to the element that "#id" names. Returns false if there is none. */
+export function scrollToAnchor(target: string): boolean {
+  const element = target.startsWith('#') ? document.getElementById(target.slice(1)) : null;
+  element?.scrollIntoView({ behavior: prefersReducedMotion() ? 'instant' : 'smooth', block: 'start' });
+  return element !== null;
 }
 
 /** Whether a URL points at the current page, ignoring query and hash. */
