@@ -37,6 +37,7 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
 
   const selected = binding.value === undefined || binding.value === null ? undefined : toDisplayText(binding.value);
   const select = ({ raw, label, value }: KeyedRow) => {
+    if (value !== selected && roving.ref.current) scrollContentToTop(roving.ref.current);
     binding.write(value);
     if (node.onSelect) dispatch(node.onSelect, { ...evalCtx, this: { ...raw, label, value } });
   };
@@ -79,6 +80,14 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
       </BatchedItems>
     </div>
   );
+}
+
+/** Another entry opens at its top, not where the last one was left. A chat log stays at its newest message. */
+function scrollContentToTop(list: HTMLElement): void {
+  const shell = list.closest('[data-kivo-window-shell]');
+  for (const element of shell?.querySelectorAll(':not([role=log])') ?? []) {
+    if (list.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) element.scrollTop = 0;
+  }
 }
 
 interface KeyedRow extends SourceRow {

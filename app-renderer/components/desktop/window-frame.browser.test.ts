@@ -177,6 +177,25 @@ test('a SourceList selects one row of a collection, and passes it to onSelect', 
   expect(await stage.page.getByRole('option', { selected: true }).allTextContents()).toEqual(['Bea']);
 });
 
+test('another entry of a SourceList opens at its top, but the same one stays where it was read to', async () => {
+  const items = ['a', 'b'].map(value => ({ label: value, value }));
+  const textarea = (label: string) => ({ type: 'Textarea', label, bindTo: 'text' });
+  const scrolling = { type: 'Column', maxHeight: 'sm', children: [{ type: 'Markdown', content: '{{ state.text }}' }] };
+  const sidebar = [textarea('Before'), { type: 'SourceList', items, bindTo: 'picked' }];
+  const shell = { type: 'WindowShell', sidebar, children: [textarea('After'), scrolling] };
+  await stage.showNodes([shell], { picked: 'a', text: 'line\n\n'.repeat(99) });
+  await stage.page.getByText('line').last().waitFor();
+  const scrolled = () =>
+    stage.page.evaluate(() => [...document.querySelectorAll('*')].map(each => each.scrollTop).filter(Boolean));
+  await stage.page.evaluate(() => {
+    for (const each of document.querySelectorAll('textarea, .max-h-48')) each.scrollTop = 50;
+  });
+  await options().first().click();
+  expect(await scrolled()).toEqual([50, 50, 50]);
+  await options().last().click();
+  expect(await scrolled()).toEqual([50]);
+});
+
 test('the focus stays on the selected row of a SourceList when the app selects another', async () => {
   const items = ['a', 'b', 'c'].map(value => ({ label: value, value }));
   const onClick = [...setState('picked', 'c'), ...setState('adding', false)];
