@@ -23,8 +23,11 @@ export function sortRows<Row extends { readonly value: object }>(
   // The least significant field first: each later sort keeps the order of its ties.
   return criteria.reduceRight((ordered, { field, descending }) => {
     const direction = descending ? -1 : 1;
+    const values = ordered.map(row => ownField(row.value, field));
+    // A Select, for one, stores a text where the first rows have a number.
+    const hasNumbers = values.some(value => typeof value === 'number');
     return ordered
-      .map(row => ({ row, key: sortKey(ownField(row.value, field)) }))
+      .map((row, index) => ({ row, key: sortKey(values[index], hasNumbers) }))
       .sort((a, b) => Number(a.key === '') - Number(b.key === '') || direction * compare(a.key, b.key))
       .map(({ row }) => row);
   }, rows);
@@ -32,5 +35,8 @@ export function sortRows<Row extends { readonly value: object }>(
 
 type SortKey = string | number;
 
-const sortKey = (value: unknown): SortKey =>
-  typeof value === 'number' && !Number.isNaN(value) ? value : toDisplayText(value);
+function sortKey(value: unknown, readsNumbers: boolean): SortKey {
+  const text = toDisplayText(value);
+  const number = readsNumbers && text.trim() ? Number(text) : Number.NaN;
+  return Number.isNaN(number) ? text : number;
+}
