@@ -37,8 +37,8 @@ export function CandleShape({ x, y, width = 0, height, payload: candle }: Candle
 
 /** Thinner slices have no room for a label. */
 const MIN_LABELLED_FRACTION = 0.06;
-/** The same for small rings, in pixels along and across. */
-const MIN_LABELLED_SIZE = 24;
+/** The same for small rings, in pixels along and across: "100%" is wider than the others. */
+const minLabelledSize = (text: string): number => (text.length > 3 ? 32 : 24);
 
 export function PieSliceLabel({
   cx,
@@ -53,10 +53,11 @@ export function PieSliceLabel({
   const x = cx + radius * Math.cos(angle);
   const y = cy + radius * Math.sin(angle);
   if (![x, y, percent].every(Number.isFinite) || percent < MIN_LABELLED_FRACTION) return null;
-  if (Math.min(2 * Math.PI * radius * percent, outerRadius - innerRadius) < MIN_LABELLED_SIZE) return null;
+  const text = formatPercent(percent);
+  if (Math.min(2 * Math.PI * radius * percent, outerRadius - innerRadius) < minLabelledSize(text)) return null;
   return (
     <text x={x} y={y} fill="#fff" fontSize={11} fontWeight={600} textAnchor="middle" dominantBaseline="central">
-      {formatPercent(percent)}
+      {text}
     </text>
   );
 }
