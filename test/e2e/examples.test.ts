@@ -99,6 +99,8 @@ test.each([
   const before = await card.boundingBox();
   await card.getByRole('button', { name: edit }).click();
   await app.getByLabel(field).fill('Changed');
+  const besideTheDialog = [5, 200] as const;
+  await app.mouse.click(...besideTheDialog);
   await button(app, 'Save').click();
   await card.getByText('Changed').waitFor();
   await app.getByRole('dialog').waitFor({ state: 'detached' });
