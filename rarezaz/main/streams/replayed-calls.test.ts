@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
-import { REPLAY_MS, ReplayedCalls } from './replayed-calls.ts';
+import { ANSWER_MS, ReplayedCalls } from './replayed-calls.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -22,14 +22,18 @@ test.each([
     runs: ['a', 'b'],
   },
   { name: 'a call of a turn that was stopped', events: [item('tool-use'), call('a'), item('error')], runs: [] },
-])('$name: runs $runs after the replay', ({ events, runs }) => {
+])('$name: runs $runs, however slowly the replay arrives', ({ events, runs }) => {
   const run: string[] = [];
   const calls = new ReplayedCalls(({ ev }) => run.push((ev as unknown as { callId: string }).callId));
-  const passed = events.filter(event => !calls.hold(event));
+  const passed = events.filter(event => {
+    vi.advanceTimersByTime(ANSWER_MS / 2);
+    return !calls.hold(event);
+  });
   expect(passed).toEqual(events.filter(({ ev }) => (ev.type as string) !== 'device-tool-call'));
   expect([run, calls.hold(item('session-renamed'))]).toEqual([[], true]);
-  vi.advanceTimersByTime(REPLAY_MS);
+  vi.advanceTimersByTime(ANSWER_MS);
   expect(run).toEqual(runs);
-  // The turn is live from now on.
-  expect([call('c'), item('session-renamed')].map(event => calls.hold(event))).toEqual([false, false]);
+  // Once the agent has waited for a call, the turn is live.
+  const isReplay = runs.length === 0;
+  expect([call('c'), item('session-renamed')].map(event => calls.hold(event))).toEqual([isReplay, isReplay]);
 });
