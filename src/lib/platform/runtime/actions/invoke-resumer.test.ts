@@ -302,6 +302,16 @@ test.each([
   expect(readPendingInvokes(page.state())).toMatchObject(kept);
 });
 
+test('a turn that has ended is not awaited, although the service keeps its stream open', async () => {
+  const { transport, calls, record } = service();
+  const activities: AgentActivity[] = [{ id: 'a', kind: 'agent', agentName: 'main', startedAt: START }];
+  record({ summary: 'Short' }, { invokeId: 'open' });
+  const saved = waiting({ id: 'open', binding: { summary: 'state.summary' }, thisCtx: ann });
+  openPage({ ...transport, reattachAgent: () => new FedStream<AgentStreamItem>() }, saved, { activities });
+  await pass();
+  expect(calls).toEqual(told);
+});
+
 test.each([
   ['agent_request_budget', 'agentRequestBudget'],
   ['agent_stream_lost', 'agentError'],

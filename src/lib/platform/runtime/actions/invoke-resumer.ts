@@ -48,11 +48,16 @@ export async function resumePendingInvokes(options: ResumerOptions): Promise<voi
         await clearPendingInvoke(options, record.id);
         return;
       }
-      const turn = await turns.get(record.agentName);
       const settled = await continuationSettled(record.id);
       if (signal.aborted) return;
-      if (settled) await clearPendingInvoke(options, record.id);
-      else await awaitOutcome(record, records.length, options, turn);
+      if (settled) {
+        await clearPendingInvoke(options, record.id);
+        return;
+      }
+      const turn = turns.get(record.agentName);
+      // The service may keep the stream open although the turn has long ended.
+      if (turn && (await tryToResume(record, records.length, options)) === 'resumed') return;
+      await awaitOutcome(record, records.length, options, await turn);
     }),
   );
 }
@@ -64,29 +69,37 @@ async function awaitOutcome(
   options: ResumerOptions,
   followed: Awaited<FollowedTurn> | undefined,
 ): Promise<void> {
-  const { store, transport, sessionId, signal, t } = options;
+  const { store, signal, t } = options;
   const isLost = followed?.errorCode === 'agent_stream_lost';
   // A turn may take longer than the deadline, but one that was followed has worked until now.
   const waitingSince = followed?.sawTerminal || isLost ? Date.now() : record.startedAt;
   for (let attempt = 0; !signal.aborted; attempt++) {
-    // A failed poll is retried.
-    const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
-    // If the page unmounted during the request, the record belongs to the next one.
-    if (signal.aborted) return;
-    const outcome = findInvokeOutcome(record, outcomes ?? [], pendingCount);
-    if (outcome) {
-      await resumeChain(record, outcome, options);
-      return;
-    }
+    const result = await tryToResume(record, pendingCount, options);
+    if (result === 'resumed' || signal.aborted) return;
     if (Date.now() - waitingSince > OUTCOME_WAIT_DEADLINE_MS) {
       // The connection failed, so the turn's outcome is unknown. Keep the record for the next page load.
-      if (!outcomes || isLost) return;
+      if (result === 'no answer' || isLost) return;
       store.getState().pushToast(t('agentError'), 'error');
       await clearPendingInvoke(options, record.id);
       return;
     }
     await sleep(outcomePollDelayMs(attempt), signal);
   }
+}
+
+/** Continues the chain if its turn's outcome is there. */
+async function tryToResume(
+  record: PendingInvokeRecord,
+  pendingCount: number,
+  options: ResumerOptions,
+): Promise<'resumed' | 'no outcome' | 'no answer'> {
+  const { transport, sessionId, signal } = options;
+  const outcomes = await transport.fetchInvokeOutcomes(sessionId, signal).catch(() => null);
+  const outcome = findInvokeOutcome(record, outcomes ?? [], pendingCount);
+  // If the page unmounted during the request, the record belongs to the next one.
+  if (!outcome || signal.aborted) return outcomes ? 'no outcome' : 'no answer';
+  await resumeChain(record, outcome, options);
+  return 'resumed';
 }
 
 async function resumeChain(
