@@ -246,16 +246,18 @@ test('components say that data is loading until it has arrived, also on a later 
 test('an empty list stays as it is while time or a tick refills it, but not during a second search', async () => {
   const found = { operation: 'found', params: { at: '{{ now }}', text: '{{ state.text }}' } };
   const call = (operation: string): ActionList => [{ type: 'operation.call', operation, writeTo: 'state.found.rows' }];
+  const clear = { type: 'state.set' as const, target: 'draft', value: '' };
   const children = [
     { type: 'List', source: '{{ query.found }}', children: [] },
     { type: 'List', source: '{{ state.found.rows }}', children: [] },
     { type: 'Tick', intervalMs: 2000, actions: call('tick') },
-    { type: 'Button', label: 'Search', onClick: call('search') },
+    { type: 'List', source: '{{ collection.rows.filter(this.name == state.draft) }}', children: [] },
+    { type: 'Button', label: 'Search', onClick: [...call('search'), clear] },
   ];
   rows = [];
   await stopClock(stage.page);
-  const shows = (first: string, second: string) =>
-    expect.poll(() => stage.page.getByText(/^(No items|Loading…)$/).allTextContents()).toEqual([first, second]);
+  const texts = () => stage.page.getByText(/^(No items|Loading…)$/).allTextContents();
+  const shows = (first: string, second: string) => expect.poll(texts).toEqual([first, second, 'No items']);
   /** Passes time until the operation is running, and then as much as a note needs to appear. */
   const start = async (operation: string, trigger = async () => {}) => {
     const request = stage.page.waitForRequest(sent => sent.postDataJSON()?.operation === operation);

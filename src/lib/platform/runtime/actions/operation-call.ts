@@ -1,5 +1,6 @@
 import { newActivityId } from '#base/ids.ts';
 import { fieldAt } from '#base/records.ts';
+import { valueReferencesIdentifier } from '#platform/dsl/expression/references.ts';
 import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { ActionList, OperationCall } from '#platform/dsl/primitives/actions.ts';
@@ -86,7 +87,9 @@ function refetchEverywhere({ qm, transport, appId, signal }: StepDeps): void {
 }
 
 function pathsFilled({ writeTo = '' }: OperationCall, { store, chainTail, origin }: StepDeps): string[] {
-  const paths = chainTail.flatMap(step => (step.type === 'state.set' ? step.target : []));
+  // A constant, as for an emptied form, is no result.
+  const isComputed = (value: unknown) => ['$', 'state'].some(name => valueReferencesIdentifier(value, name));
+  const paths = chainTail.flatMap(step => (step.type === 'state.set' && isComputed(step.value) ? step.target : []));
   if (writeTo.startsWith(STATE_PREFIX)) paths.push(writeTo.slice(STATE_PREFIX.length));
   if (origin !== 'tick') return paths;
   const { state, initialState } = store.getState();
