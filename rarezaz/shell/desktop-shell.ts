@@ -122,8 +122,8 @@ export interface ShellEvents {
   activate: [];
   /** The shell keeps running without windows; the listener decides whether to quit. */
   'all-windows-closed': [];
-  /** The windows are about to close, and their pages will make their last calls. */
-  quitting: [];
+  /** The windows are about to close. The time for their pages' last calls starts when this work is done. */
+  quitting: [waitFor: (work: Promise<unknown>) => void];
   'page-process-ended': [end: ProcessEnd & { readonly page: ShellPage }];
   /** A page logged a warning or an error, or threw one. */
   'page-complaint': [page: ShellPage, text: string];

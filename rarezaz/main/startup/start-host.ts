@@ -144,7 +144,7 @@ async function checkInstalledApps({ apps, cloud, broadcast }: HostContext, addre
 
 /** Registers the quit and reactivation handlers. */
 function registerLifecycle({ shell, runtime, launchpad, integration, telemetry }: HostContext): void {
-  shell.on('quitting', () => inBackground('quit', runtime.stopLongWork()));
+  shell.on('quitting', waitFor => waitFor(runtime.stopLongWork()));
   shell.onQuit(async () => {
     integration.dispose();
     telemetry.dispose();

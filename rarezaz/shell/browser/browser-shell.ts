@@ -230,8 +230,9 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   #quit(code: number): Promise<void> {
     this.#quitting ??= (async () => {
       this.#stopListening?.();
-      this.emit('quitting');
-      await this.#browser?.close();
+      const earlierWork: Promise<unknown>[] = [];
+      this.emit('quitting', work => earlierWork.push(work));
+      await Promise.allSettled([...earlierWork, this.#browser?.close()]);
       // A call that a page made while closing may still be writing.
       await withTimeout(LAST_CALLS_TIMEOUT_MS, Promise.allSettled(this.#pendingCalls), undefined);
       for (const handler of this.#quitHandlers) {

@@ -194,8 +194,10 @@ export class RecordingShell extends Emitter<ShellEvents> implements DesktopShell
   }
 
   async quit(): Promise<void> {
-    this.emit('quitting');
+    const earlierWork: Promise<unknown>[] = [];
+    this.emit('quitting', work => earlierWork.push(work));
     for (const window of this.allWindows) window.close();
+    await Promise.all(earlierWork);
     for (const handler of this.#quitHandlers) await handler();
     this.exitCode ??= 0;
   }

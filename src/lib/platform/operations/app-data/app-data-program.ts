@@ -46,20 +46,20 @@ function endWithHost(): void {
 
 const received = new ReceivedParts();
 
-async function answer({ id, task, args }: TaskRequest): Promise<TaskReply> {
+async function answer({ task, args }: TaskRequest): Promise<TaskReply> {
   try {
-    const bytes = received.take(id);
+    const bytes = received.take();
     const values: unknown[] = args.map(arg => (arg === null ? bytes : JSON.parse(arg)));
     const result: unknown = await Reflect.apply(TASKS[task], undefined, values);
     tryToTruncateLog();
-    for (const part of partsOf(id, Buffer.from(JSON.stringify(result) ?? 'null'))) process.send?.(part);
-    return { id, preview: previewValue(result) };
+    for (const part of partsOf(Buffer.from(JSON.stringify(result) ?? 'null'))) process.send?.(part);
+    return { preview: previewValue(result) };
   } catch (error) {
     // The log may fill the disk. What earlier changes left there must still go into the database, which may grow.
     // If the reserve is too small for that, it stays, because a removal needs it.
     const reserve = new DiskReserve(dirname(database));
     if (!tryToTruncateLog() && unwrittenBytes() < reserve.size) await reserve.lendTo(async () => tryToTruncateLog());
-    return { id, failure: describe(error) };
+    return { failure: describe(error) };
   }
 }
 

@@ -1,50 +1,50 @@
 // An app that works on much data does so in a process of its own, so that nobody else waits for it. Only a process can
 // be stopped at any time: a thread can't be terminated during an SQLite statement.
 import { type ChildProcess, fork } from 'node:child_process';
+import { TaskQueue } from '#base/keyed-queue.ts';
 import { SerializedJson } from '#base/serialized-json.ts';
+import { withTimeout } from '#base/with-timeout.ts';
 import { ExpectedError } from '#infra/errors.ts';
 import { OperationParamsError } from '../operation.ts';
 import type { TaskName } from './tasks.ts';
 
 /** Of a task's bytes or its result, sent ahead of the message. Passing much at once would block the host's thread. */
 export interface TaskPart {
-  readonly id: number;
   readonly part: Uint8Array;
   readonly start: number;
   /** Of all parts together. */
   readonly length: number;
 }
 
-export function* partsOf(id: number, bytes: Uint8Array): Generator<TaskPart> {
+export function* partsOf(bytes: Uint8Array): Generator<TaskPart> {
   for (let start = 0; start < bytes.length; start += PART_BYTES) {
-    yield { id, part: bytes.subarray(start, start + PART_BYTES), start, length: bytes.length };
+    yield { part: bytes.subarray(start, start + PART_BYTES), start, length: bytes.length };
   }
 }
 
 /** Puts parts together where they belong, without a long copy at the end. */
 export class ReceivedParts {
-  readonly #bytes = new Map<number, Uint8Array>();
+  #bytes = new Uint8Array();
 
-  add({ id, part, start, length }: TaskPart): void {
-    this.#bytes.getOrInsertComputed(id, () => new Uint8Array(length)).set(part, start);
+  add({ part, start, length }: TaskPart): void {
+    if (start === 0) this.#bytes = new Uint8Array(length);
+    this.#bytes.set(part, start);
   }
 
-  take(id: number): Uint8Array {
-    const bytes = this.#bytes.get(id) ?? new Uint8Array();
-    this.#bytes.delete(id);
+  take(): Uint8Array {
+    const bytes = this.#bytes;
+    this.#bytes = new Uint8Array();
     return bytes;
   }
 }
 
 export interface TaskRequest {
-  readonly id: number;
   readonly task: TaskName;
   /** Each is JSON, or null for the one that is bytes. */
   readonly args: readonly (string | null)[];
 }
 
 export interface TaskReply {
-  readonly id: number;
   /** Of the result, whose JSON came in parts. */
   readonly preview?: unknown;
   readonly failure?: TaskFailure;
@@ -63,47 +63,77 @@ export interface TaskFailure {
 const IDLE_MS = 30_000;
 const PART_BYTES = 1_000_000;
 
+const LIMITS = {
+  heapMb: 2048,
+  /** When the host quits, a write that takes longer is rolled back. */
+  lastWriteMs: 5000,
+};
+type Limits = typeof LIMITS;
+
 const OUT_OF_MEMORY = new ExpectedError('This is too much data at once. Try again with less.', 'too_much_data');
 const APP_REMOVED = new ExpectedError('This app has been removed.', 'app_removed');
 const CLOSING = new ExpectedError('The program is closing.', 'closing');
 
+/** The program is closing, and the task has not begun. */
+export class NotBegunError extends ExpectedError {
+  constructor() {
+    super(CLOSING.message, CLOSING.code);
+  }
+}
+
+interface App {
+  /** One at a time: of several that a process has received, nobody knows which have begun. */
+  readonly tasks: TaskQueue;
+  process?: AppProcess | undefined;
+  isRemoved?: boolean;
+}
+
 export class AppProcesses {
   readonly #args: readonly string[];
-  readonly #heapLimitMb: number;
-  readonly #processes = new Map<string, AppProcess>();
+  readonly #limits: Limits;
+  readonly #apps = new Map<string, App>();
   /** Includes those that have been killed but still have the database open. */
   readonly #exits = new Set<Promise<void>>();
   #isClosed = false;
 
-  constructor(database: string, files: string, { heapLimitMb = 2048 } = {}) {
+  constructor(database: string, files: string, limits: Partial<Limits> = {}) {
     this.#args = [database, files];
-    this.#heapLimitMb = heapLimitMb;
+    this.#limits = { ...LIMITS, ...limits };
   }
 
   get isClosed(): boolean {
     return this.#isClosed;
   }
 
-  async run(appId: string, task: TaskName, args: readonly unknown[]): Promise<SerializedJson> {
-    if (this.#isClosed) throw CLOSING;
-    return this.#processes.getOrInsertComputed(appId, () => this.#start(appId)).run(task, args);
+  run(appId: string, task: TaskName, args: readonly unknown[], { isRead = false } = {}): Promise<SerializedJson> {
+    const app = this.#apps.getOrInsertComputed(appId, () => ({ tasks: new TaskQueue() }));
+    return app.tasks.run(async () => {
+      if (app.isRemoved) throw APP_REMOVED;
+      if (this.#isClosed) throw new NotBegunError();
+      app.process ??= this.#start(app);
+      return app.process.run(task, args, isRead);
+    });
   }
 
   /** Stops whatever an app's process does, because the app is being removed. */
   end(appId: string): void {
-    this.#processes.get(appId)?.end(APP_REMOVED);
+    const app = this.#apps.get(appId);
+    if (!app) return;
+    this.#apps.delete(appId);
+    app.isRemoved = true;
+    app.process?.end(APP_REMOVED);
   }
 
-  /** Stops all processes, and resolves when they have ended. Their unfinished changes are rolled back. */
+  /** Resolves when all processes have ended. Those that write may finish first. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    for (const process of [...this.#processes.values()]) process.end(CLOSING);
+    for (const { process } of this.#apps.values()) void process?.close(this.#limits.lastWriteMs);
     await Promise.all(this.#exits);
   }
 
-  #start(appId: string): AppProcess {
-    const started = new AppProcess(this.#args, this.#heapLimitMb, () => {
-      if (this.#processes.get(appId) === started) this.#processes.delete(appId);
+  #start(app: App): AppProcess {
+    const started = new AppProcess(this.#args, this.#limits.heapMb, () => {
+      if (app.process === started) app.process = undefined;
     });
     this.#exits.add(started.exited);
     void started.exited.then(() => this.#exits.delete(started.exited));
@@ -120,20 +150,23 @@ export function installAppProcesses(processes: AppProcesses | undefined): void {
 }
 export const getAppProcesses = (): AppProcesses | undefined => installed;
 
+interface RunningTask extends PromiseWithResolvers<SerializedJson> {
+  readonly isRead: boolean;
+}
+
 /** Ends when it has been idle for a while. */
 class AppProcess {
   readonly #child: ChildProcess;
   readonly exited: Promise<void>;
   readonly #onEnd: () => void;
-  readonly #running = new Map<number, PromiseWithResolvers<SerializedJson>>();
   readonly #received = new ReceivedParts();
-  #count = 0;
+  #running: RunningTask | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
 
-  constructor(args: readonly string[], heapLimitMb: number, onEnd: () => void) {
+  constructor(args: readonly string[], heapMb: number, onEnd: () => void) {
     this.#onEnd = onEnd;
     this.#child = fork(new URL('./app-data-program.ts', import.meta.url), args, {
-      execArgv: ['--no-warnings', `--max-old-space-size=${heapLimitMb}`],
+      execArgv: ['--no-warnings', `--max-old-space-size=${heapMb}`],
       serialization: 'advanced',
       // Tells the program when the host ends.
       stdio: ['pipe', 'inherit', 'inherit', 'ipc'],
@@ -156,25 +189,30 @@ class AppProcess {
     });
   }
 
-  async run(task: TaskName, args: readonly unknown[]): Promise<SerializedJson> {
-    const id = ++this.#count;
-    const result = Promise.withResolvers<SerializedJson>();
-    this.#running.set(id, result);
+  async run(task: TaskName, args: readonly unknown[], isRead: boolean): Promise<SerializedJson> {
+    const running = { ...Promise.withResolvers<SerializedJson>(), isRead };
+    this.#running = running;
     clearTimeout(this.#idleTimer);
     this.#child.ref();
     this.#child.channel?.ref();
     // The process may end before the caller gets the promise.
-    result.promise.catch(() => {});
+    running.promise.catch(() => {});
     const bytes = args.find(arg => arg instanceof Uint8Array);
-    if (bytes) for (const part of partsOf(id, bytes)) await this.#send(part);
+    if (bytes) for (const part of partsOf(bytes)) await this.#send(part);
     const texts = args.map(arg => (arg === bytes && bytes ? null : (JSON.stringify(arg) ?? 'null')));
-    void this.#send({ id, task, args: texts });
-    return result.promise;
+    void this.#send({ task, args: texts });
+    return running.promise;
   }
 
-  /** Resolves when the message has been sent, or can't be: then the process has ended, and `end` fails its tasks. */
+  /** Resolves when the message has been sent, or can't be: then the process has ended, and `end` fails its task. */
   #send(message: TaskRequest | TaskPart): Promise<void> {
     return new Promise(resolve => this.#child.send(message, () => resolve()));
+  }
+
+  async close(lastWriteMs: number): Promise<void> {
+    const { promise, isRead } = this.#running ?? { isRead: true };
+    if (!isRead) await withTimeout(lastWriteMs, Promise.allSettled([promise]), undefined);
+    this.end(CLOSING);
   }
 
   /** Fails what is running with `reason`. */
@@ -183,16 +221,14 @@ class AppProcess {
     this.#onEnd();
     this.#child.ref();
     this.#child.kill('SIGKILL');
-    for (const { reject } of this.#running.values()) reject(reason);
-    this.#running.clear();
+    this.#running?.reject(reason);
+    this.#running = undefined;
   }
 
-  #finish({ id, preview, failure }: TaskReply): void {
-    const result = this.#running.get(id);
-    this.#running.delete(id);
-    if (failure) result?.reject(toError(failure));
-    else result?.resolve(new SerializedJson(this.#received.take(id), preview));
-    if (this.#running.size > 0) return;
+  #finish({ preview, failure }: TaskReply): void {
+    if (failure) this.#running?.reject(toError(failure));
+    else this.#running?.resolve(new SerializedJson(this.#received.take(), preview));
+    this.#running = undefined;
     this.#child.unref();
     this.#child.channel?.unref();
     this.#idleTimer = setTimeout(() => this.end(CLOSING), IDLE_MS).unref();

@@ -106,25 +106,53 @@ const endlessCall = () => {
   return call('aggregate', { op: 'count', where: { text: 'x'.repeat(1_000_000) } });
 };
 
-test('removing an app stops its queries, and those of another one go on', async () => {
-  const query = expect(endlessCall()).rejects.toMatchObject({ code: 'app_removed' });
-  // Afterwards the process has received it.
-  await getAppProcesses()?.run('app', 'runOperation', ['platform.db.query', { collection: 'none' }, {}]);
+const makeInsertsEndless = () =>
+  data.sqlite.exec(`CREATE TABLE result (n); CREATE VIEW endless AS
+    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) AS n FROM step;
+    CREATE TRIGGER slow AFTER INSERT ON ${table} BEGIN INSERT INTO result SELECT n FROM endless; END`);
+const write = () => data.sqlite.exec('BEGIN IMMEDIATE; ROLLBACK');
+const untilLocked = () => vi.waitFor(() => expect(write).toThrow('locked'));
+/** Enough for the app's process. */
+const longRows = [{ text: 'x'.repeat(1_500_000) }];
+
+test('removing an app stops what it does, and what waits for that', async () => {
+  makeInsertsEndless();
+  const calls = ['notes', 'other'].map(collection => call('insert', { collection, rows: longRows }));
+  const ends = Promise.all(calls.map(each => expect(each).rejects.toMatchObject({ code: 'app_removed' })));
+  await untilLocked();
   getAppProcesses()?.end('app');
-  await query;
+  await ends;
 });
 
 test('when the host quits, reads end and the last writes are still done', async () => {
   addRows(3000);
   const reads = [endlessCall(), call('query', { collection: 'other' })];
-  const rows = [{ text: 'x'.repeat(1_500_000) }];
-  const insert = () => call('insert', { collection: 'other', rows });
+  const insert = () => call('insert', { collection: 'other', rows: longRows });
   const started = insert();
   await nextTurn();
   getAppProcesses()?.close();
   await expect(reads[0]).rejects.toMatchObject({ code: 'closing' });
   expect(await Promise.all([started, insert()])).toMatchObject([{ inserted: 1 }, { inserted: 1 }]);
   expect(await call('aggregate', { collection: 'other', op: 'count' })).toEqual({ value: 2 });
+});
+
+test('a write that has begun when the host quits is stored once or not at all', async () => {
+  const rows = Array.from({ length: 200_000 }, () => ({}));
+  const stored = call('insert', { rows });
+  const count = () => data.sqlite.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n;
+  // The reply takes longer.
+  while (count() === 0) await nextTurn();
+  await getAppProcesses()?.close();
+  expect(await stored).toMatchObject({ inserted: rows.length });
+  expect(count()).toBe(rows.length);
+
+  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { lastWriteMs: 100 }));
+  makeInsertsEndless();
+  const endless = expect(call('insert', { rows })).rejects.toMatchObject({ code: 'closing' });
+  await untilLocked();
+  await getAppProcesses()?.close();
+  await endless;
+  expect(count()).toBe(rows.length);
 });
 
 test('a session that is being saved when the host quits is saved', async () => {
@@ -138,22 +166,19 @@ test('a session that is being saved when the host quits is saved', async () => {
 });
 
 test('a long write ends with its host, and the next one can write at once', async () => {
-  data.sqlite.exec(`CREATE TABLE result (n); CREATE VIEW endless AS
-    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) AS n FROM step;
-    CREATE TRIGGER slow AFTER INSERT ON ${table} BEGIN INSERT INTO result SELECT n FROM endless; END`);
+  makeInsertsEndless();
   const program = `import { AppProcesses } from ${JSON.stringify(join(import.meta.dirname, 'app-processes.ts'))};
     const insert = ['platform.db.insert', { collection: 'notes', rows: [{}] }, { tenantId: 'ada', appId: 'app' }];
     await new AppProcesses(process.argv[1], process.argv[2]).run('app', 'runOperation', insert);`;
   const args = ['--no-warnings', '--input-type=module', '-e', program, join(folder, 'data.db'), data.folder];
   const host = spawn(process.execPath, args);
-  const write = () => data.sqlite.exec('BEGIN IMMEDIATE; ROLLBACK');
-  await vi.waitFor(() => expect(write).toThrow('locked'));
+  await untilLocked();
   host.kill('SIGKILL');
   await vi.waitFor(write);
 });
 
 test('a call that runs out of memory fails alone', async () => {
-  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { heapLimitMb: 50 }));
+  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { heapMb: 50 }));
   const rows = Array.from({ length: 300_000 }, () => ({}));
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'too_much_data' });
   addRows(3000);
