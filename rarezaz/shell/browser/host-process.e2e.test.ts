@@ -135,6 +135,18 @@ test('a stale browser lock from another hostname does not block startup', async 
   await start().isOpen();
 });
 
+test('the last calls of pages may wait for work that ends first', async () => {
+  appendFileSync(
+    join(folder, 'pages', 'page.js'),
+    `; addEventListener('pagehide', () => kivoRarezaz.invoke('last after earlier work'))`,
+  );
+  const { host, reports, exit, isOpen } = start('busy');
+  await isOpen();
+  host.kill('SIGTERM');
+  expect(await exit).toBe(0);
+  expect(reports).toEqual([['open'], ['received', 'goodbye'], ['done last'], ['quitting'], ['quitting still']]);
+});
+
 test('the host shuts down gracefully with code 1 when its browser dies', async () => {
   const { reports, errors, exit, isOpen } = start();
   await isOpen();

@@ -21,6 +21,17 @@ if (!(await shell.requestSingleInstanceLock(shell.getPath('userData')))) {
   shell.exit(0);
 }
 shell.handle('wait', () => new Promise(() => {}));
+const earlierWork = Promise.withResolvers<void>();
+shell.handle('last after earlier work', async () => {
+  await earlierWork.promise;
+  report('done last');
+});
+shell.on('quitting', waitFor => {
+  if (!argv.includes('busy')) return;
+  // Longer than the time for the last calls.
+  setTimeout(earlierWork.resolve, 3000);
+  waitFor(earlierWork.promise);
+});
 shell.handle('last', (_page, values) => report('received', values));
 shell.onQuit(async () => report('quitting'));
 shell.onQuit(() => report('quitting still'));
