@@ -65,12 +65,15 @@ const PART_BYTES = 1_000_000;
 
 const LIMITS = {
   heapMb: 2048,
+  /** No honest call takes longer. The host's own writes, which may wait for it, give up after a minute. */
+  callMs: 40_000,
   /** When the host quits, a write that takes longer is rolled back. */
   lastWriteMs: 5000,
 };
 type Limits = typeof LIMITS;
 
 const OUT_OF_MEMORY = new ExpectedError('This is too much data at once. Try again with less.', 'too_much_data');
+const TOO_LONG = new ExpectedError('This takes too long. Try again with less data.', 'timed_out');
 const APP_REMOVED = new ExpectedError('This app has been removed.', 'app_removed');
 const CLOSING = new ExpectedError('The program is closing.', 'closing');
 
@@ -81,12 +84,23 @@ export class NotBegunError extends ExpectedError {
   }
 }
 
-interface App {
+/** What a page or an operation asks for. The host's own tasks, such as an install, may take any time. */
+export type CallKind = 'read' | 'write' | 'file';
+
+interface Worker {
   /** One at a time: of several that a process has received, nobody knows which have begun. */
   readonly tasks: TaskQueue;
   process?: AppProcess | undefined;
+}
+const newWorker = (): Worker => ({ tasks: new TaskQueue() });
+
+interface App {
+  readonly rows: Worker;
+  /** Files may come from anyone, and no row should wait for them. */
+  readonly files: Worker;
   isRemoved?: boolean;
 }
+const workersOf = ({ rows, files }: App) => [rows, files];
 
 export class AppProcesses {
   readonly #args: readonly string[];
@@ -105,35 +119,44 @@ export class AppProcesses {
     return this.#isClosed;
   }
 
-  run(appId: string, task: TaskName, args: readonly unknown[], { isRead = false } = {}): Promise<SerializedJson> {
-    const app = this.#apps.getOrInsertComputed(appId, () => ({ tasks: new TaskQueue() }));
-    return app.tasks.run(async () => {
+  run(appId: string, task: TaskName, args: readonly unknown[], call?: CallKind): Promise<SerializedJson> {
+    const app = this.#apps.getOrInsertComputed(appId, () => ({ rows: newWorker(), files: newWorker() }));
+    const worker = call === 'file' ? app.files : app.rows;
+    return worker.tasks.run(async () => {
       if (app.isRemoved) throw APP_REMOVED;
       if (this.#isClosed) throw new NotBegunError();
-      app.process ??= this.#start(app);
-      return app.process.run(task, args, isRead);
+      worker.process ??= this.#start(worker);
+      const { process } = worker;
+      const timer = call && setTimeout(() => process.end(TOO_LONG), this.#limits.callMs);
+      try {
+        return await process.run(task, args, call === undefined || call === 'write');
+      } finally {
+        clearTimeout(timer);
+      }
     });
   }
 
-  /** Stops whatever an app's process does, because the app is being removed. */
+  /** Stops whatever an app's processes do, because the app is being removed. */
   end(appId: string): void {
     const app = this.#apps.get(appId);
     if (!app) return;
     this.#apps.delete(appId);
     app.isRemoved = true;
-    app.process?.end(APP_REMOVED);
+    for (const { process } of workersOf(app)) process?.end(APP_REMOVED);
   }
 
   /** Resolves when all processes have ended. Those that write may finish first. */
   async close(): Promise<void> {
     this.#isClosed = true;
-    for (const { process } of this.#apps.values()) void process?.close(this.#limits.lastWriteMs);
+    for (const { process } of [...this.#apps.values()].flatMap(workersOf)) {
+      void process?.close(this.#limits.lastWriteMs);
+    }
     await Promise.all(this.#exits);
   }
 
-  #start(app: App): AppProcess {
+  #start(worker: Worker): AppProcess {
     const started = new AppProcess(this.#args, this.#limits.heapMb, () => {
-      if (app.process === started) app.process = undefined;
+      if (worker.process === started) worker.process = undefined;
     });
     this.#exits.add(started.exited);
     void started.exited.then(() => this.#exits.delete(started.exited));
@@ -151,7 +174,7 @@ export function installAppProcesses(processes: AppProcesses | undefined): void {
 export const getAppProcesses = (): AppProcesses | undefined => installed;
 
 interface RunningTask extends PromiseWithResolvers<SerializedJson> {
-  readonly isRead: boolean;
+  readonly isWrite: boolean;
 }
 
 /** Ends when it has been idle for a while. */
@@ -189,8 +212,8 @@ class AppProcess {
     });
   }
 
-  async run(task: TaskName, args: readonly unknown[], isRead: boolean): Promise<SerializedJson> {
-    const running = { ...Promise.withResolvers<SerializedJson>(), isRead };
+  async run(task: TaskName, args: readonly unknown[], isWrite: boolean): Promise<SerializedJson> {
+    const running = { ...Promise.withResolvers<SerializedJson>(), isWrite };
     this.#running = running;
     clearTimeout(this.#idleTimer);
     this.#child.ref();
@@ -210,8 +233,8 @@ class AppProcess {
   }
 
   async close(lastWriteMs: number): Promise<void> {
-    const { promise, isRead } = this.#running ?? { isRead: true };
-    if (!isRead) await withTimeout(lastWriteMs, Promise.allSettled([promise]), undefined);
+    const running = this.#running;
+    if (running?.isWrite) await withTimeout(lastWriteMs, Promise.allSettled([running.promise]), undefined);
     this.end(CLOSING);
   }
 

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedJson } from '#base/serialized-json.ts';
 import { ensureCollection } from '#modules/apps/collections/registry.ts';
 import { collectionTable } from '#modules/apps/collections/store.ts';
+import { saveFile } from '#modules/apps/files/store.ts';
 import { getSessionState } from '#modules/apps/sessions/session-state.ts';
 import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
@@ -106,6 +107,15 @@ const endlessCall = () => {
   return call('aggregate', { op: 'count', where: { text: 'x'.repeat(1_000_000) } });
 };
 
+/** In the app's process. */
+async function saveLongState() {
+  const { id } = await createSession('ada', 'app');
+  const state = { text: 'x'.repeat(2_000_000) };
+  const bytes = new TextEncoder().encode(JSON.stringify(state));
+  await runAppTask({ appId: 'app', collectionIds: [] }, 'writeSessionState', 'ada', id, bytes);
+  expect(await getSessionState('ada', id)).toEqual(state);
+}
+
 const makeInsertsEndless = () =>
   data.sqlite.exec(`CREATE TABLE result (n); CREATE VIEW endless AS
     WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT max(n) AS n FROM step;
@@ -122,6 +132,26 @@ test('removing an app stops what it does, and what waits for that', async () => 
   await untilLocked();
   getAppProcesses()?.end('app');
   await ends;
+});
+
+test('a file that takes very long holds up no rows, and ends with its app', async () => {
+  const row = '<table:table-row table:number-rows-repeated="1000000000"><table:table-cell office:value-type="string">';
+  const sheet = `<table:table table:name="S">${row}<text:p>a</text:p></table:table-cell></table:table-row></table:table>`;
+  const bytes = Buffer.from(`<?xml version="1.0"?><office:document>${sheet}</office:document>`);
+  const { id: fileId } = await saveFile({ tenantId: 'ada', appId: 'app', name: 'a.fods', mimeType: null, bytes });
+  const parsing = invokeUnlogged('platform.file.parseExcel', { fileId }, { tenantId: 'ada', appId: 'app' });
+  const end = expect(parsing).rejects.toMatchObject({ code: 'app_removed' });
+  addRows(3000);
+  expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
+  getAppProcesses()?.end('app');
+  await end;
+});
+
+test('a call that takes too long fails, and what waits for it goes to a new process', async () => {
+  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { callMs: 100 }));
+  const end = expect(endlessCall()).rejects.toMatchObject({ code: 'timed_out' });
+  await saveLongState();
+  await end;
 });
 
 test('when the host quits, reads end and the last writes are still done', async () => {
@@ -156,13 +186,10 @@ test('a write that has begun when the host quits is stored once or not at all', 
 });
 
 test('a session that is being saved when the host quits is saved', async () => {
-  const { id } = await createSession('ada', 'app');
-  const state = { text: 'x'.repeat(2_000_000) };
-  const bytes = new TextEncoder().encode(JSON.stringify(state));
-  const save = runAppTask({ appId: 'app', collectionIds: [] }, 'writeSessionState', 'ada', id, bytes);
+  const saved = saveLongState();
+  await nextTurn();
   getAppProcesses()?.close();
-  await save;
-  expect(await getSessionState('ada', id)).toEqual(state);
+  await saved;
 });
 
 test('a long write ends with its host, and the next one can write at once', async () => {

@@ -42,13 +42,14 @@ export async function callOperation(
   const processes = /^platform\.(db|file)\./.test(name) ? localProcesses() : undefined;
   if (!processes) return callHere();
 
-  const isWrite = getOperationEffect(operation) === 'write';
+  const kind = isFileCall(name) ? 'file' : getOperationEffect(operation);
+  const isWrite = kind === 'write';
   const call = async () => {
     if (!(longParams || (await isLargeCall(name, params, context)))) return callHere();
     // The collection's name may be among `longParams`, and then all access rules are needed.
     const args = [name, params, longParams ? plainContext(context) : contextFor(params, context), longParams];
     try {
-      const result = await processes.run(context.appId, 'runOperation', args, { isRead: !isWrite });
+      const result = await processes.run(context.appId, 'runOperation', args, kind);
       return context.forwardsJson ? result : result.parse();
     } catch (error) {
       // While the host quits, the last writes of the pages still count. One that has begun may be stored already.
@@ -62,6 +63,8 @@ export async function callOperation(
   await writes.run(collection, async () => {});
   return call();
 }
+
+const isFileCall = (operation: string) => operation.startsWith('platform.file.');
 
 const plainContext = ({ tenantId, appId, viewer, scheduled, access }: OperationContext) => ({
   tenantId,
@@ -88,7 +91,7 @@ const areLong = (args: readonly unknown[]): boolean =>
   args.some(arg => arg instanceof Uint8Array) || exceedingField({ args }, TOO_LONG) !== undefined;
 
 async function isLargeCall(operation: string, params: unknown, context: OperationContext): Promise<boolean> {
-  if (operation.startsWith('platform.file.')) return true;
+  if (isFileCall(operation)) return true;
   // First, because measuring thousands of fields takes long.
   if (['where', 'orderBy', 'patch'].some(name => Object.keys(Object(fieldAt(params, name))).length > MAX_FIELDS)) {
     return true;
