@@ -81,6 +81,10 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     await install(call, { data: { collections: Object.fromEntries(Array.from({ length: 15 }, collection)) } });
   },
   'imports 20,000 rows of 1 KB': call => insert(call, 'rows', repeat({ text: 'x'.repeat(1000) }, 20_000)),
+  'inserts 2,000 rows a hundred times at once': async call => {
+    const rows = repeat({ n: 1 }, 2000);
+    await Promise.all(names(100).map(() => run(call, 'platform.db.insert', { collection: 'rows', rows })));
+  },
   'inserts 500,000 empty rows': call => insert(call, 'rows', repeat({}, 500_000)),
   'sorts 2,000 rows by 1,900 fields': async call => {
     await install(call);

@@ -2,19 +2,22 @@ import { expect, test } from 'vitest';
 import { RecordingPage } from '#test/fakes/shell/recording-window.ts';
 import { PageOperations } from './page-operations.ts';
 
-test('a page that calls without end is refused in time, and other pages come in between', async () => {
-  const operations = new PageOperations();
-  const flooder = new RecordingPage();
-  const started: string[] = [];
-  const flood = Array.from({ length: 101 }, () =>
-    operations.run(flooder, 'platform.db.query', async () => started.push('flooder')),
-  );
-  const quick = operations.run(new RecordingPage(), 'platform.db.query', async () => started.push('other'));
-  await expect(flood.pop()).rejects.toMatchObject({ status: 429, message: expect.stringContaining('fewer rows') });
-  await Promise.all([...flood, quick]);
-  expect(started.indexOf('other')).toBeLessThan(10);
-  expect(await operations.run(flooder, 'platform.db.query', async () => 'served again')).toBe('served again');
-});
+test.each(['query', 'insert'])(
+  'a page that calls %s without end is refused in time, and others come in between',
+  async name => {
+    const operations = new PageOperations();
+    const flooder = new RecordingPage();
+    const started: string[] = [];
+    const flood = Array.from({ length: 101 }, () =>
+      operations.run(flooder, `platform.db.${name}`, async () => started.push('flooder')),
+    );
+    const quick = operations.run(new RecordingPage(), `platform.db.${name}`, async () => started.push('other'));
+    await expect(flood.pop()).rejects.toMatchObject({ status: 429, message: expect.stringContaining('fewer rows') });
+    await Promise.all([...flood, quick]);
+    expect(started.indexOf('other')).toBeLessThan(10);
+    expect(await operations.run(flooder, 'platform.db.query', async () => 'served again')).toBe('served again');
+  },
+);
 
 test('a page that has loaded again does not wait for its earlier calls', async () => {
   const operations = new PageOperations();

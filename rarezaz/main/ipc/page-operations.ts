@@ -6,6 +6,7 @@ import { RouteError } from '../errors.ts';
 /** Only a document that calls operations in a loop reaches this. */
 const MAX_PENDING = 100;
 const MAX_READS = 4;
+const MAX_WRITES = 4;
 
 /**
  * Runs the operations that pages call. A document can call them without end, for example with a parallel Tick, and must
@@ -16,6 +17,7 @@ export class PageOperations {
   readonly #pending = new Map<string, number>();
   /** Limited further, because their results may be large. A save must not wait for them: the page may be closing. */
   readonly #reads = new KeyedQueue(MAX_READS);
+  readonly #writes = new KeyedQueue(MAX_WRITES);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
     const { documentId } = page;
@@ -26,7 +28,8 @@ export class PageOperations {
     }
     this.#pending.set(documentId, pending + 1);
     try {
-      if (!/^platform\.db\.(query|aggregate)$/.test(name)) return await operation();
+      if (!name.startsWith('platform.db.')) return await operation();
+      if (!/\.(query|aggregate)$/.test(name)) return await this.#writes.run(documentId, operation);
       return await this.#reads.run(documentId, async () => {
         // Let other pages' calls run in between.
         await nextTurn();

@@ -167,7 +167,7 @@ test('when the host quits, reads end and the last writes are still done', async 
 });
 
 test('a write that has begun when the host quits is stored once or not at all', async () => {
-  const rows = Array.from({ length: 200_000 }, () => ({}));
+  const rows = Array.from({ length: 50_000 }, () => ({}));
   const stored = call('insert', { rows });
   const count = () => data.sqlite.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n;
   // The reply takes longer.

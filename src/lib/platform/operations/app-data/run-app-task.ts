@@ -24,6 +24,7 @@ import { TASKS } from './tasks.ts';
 const MAX_ROWS = 2000;
 const MAX_BYTES = 4_000_000;
 const MAX_BYTES_AT_ONCE = 1_000_000;
+const MAX_INSERTS = 200;
 const MAX_COLLECTIONS = 20;
 /** In a call's `where`, `orderBy` or `patch`. */
 const MAX_FIELDS = 20;
@@ -97,7 +98,7 @@ async function isLargeCall(operation: string, params: unknown, context: Operatio
     return true;
   }
   if (areLong([params])) return true;
-  if (operation === 'platform.db.insert') return false;
+  if (operation === 'platform.db.insert') return Object(fieldAt(params, 'rows')).length > MAX_INSERTS;
   const collection = await findCollection(context, textOf(fieldAt(params, 'collection')));
   if (!collection) return false;
   return isLarge(context.appId, collection.id, fieldAt(params, 'where', '_id'));
