@@ -147,6 +147,24 @@ test('reads wait, too, if another process locks the whole database', async () =>
   rmSync(folder, { recursive: true });
 });
 
+test('the host writes its own changes back into the file, but not the large one of another process', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-db-'));
+  data = openPlatformData(join(folder, 'data.db'));
+  const { sqlite } = data;
+  const pagesInLog = () => {
+    const { log, checkpointed } = sqlite.prepare('PRAGMA wal_checkpoint(NOOP)').get() ?? {};
+    return Number(log) - Number(checkpointed);
+  };
+  const other = new DatabaseSync(join(folder, 'data.db'));
+  other.exec('PRAGMA wal_autocheckpoint = 0; CREATE TABLE other AS SELECT zeroblob(30000000)');
+  await addUser('ada');
+  expect(pagesInLog()).toBeGreaterThan(7000);
+  await addUser('bob', { displayName: 'x'.repeat(5_000_000) });
+  expect(pagesInLog()).toBe(0);
+  other.close();
+  rmSync(folder, { recursive: true });
+});
+
 test('a batch is atomic', async () => {
   data = openPlatformData();
   const user = (id: string) => db.insert(users).values({ id, email: id, createdAt: at });

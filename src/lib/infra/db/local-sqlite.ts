@@ -24,8 +24,8 @@ export interface LocalDb extends Db {
 /** How long a start waits for another program that is writing, such as a backup. */
 const START_TIMEOUT_MS = 3000;
 
-/** Other apps' changes may take long. */
-const BUSY_TIMEOUT_MS = 600_000;
+/** Of a data process: other apps' changes may take long. */
+export const BUSY_TIMEOUT_MS = 600_000;
 
 /**
  * Opens the database at `path`, or one in memory for ":memory:". With `inDataProcess`, writes block the thread while
@@ -50,7 +50,9 @@ export function createLocalSqliteDb(path: string, { inDataProcess = false } = {}
   const config = { fullSchema: schema, schema: tables, tableNamesMap };
   const dialect = new InsertDialect();
   const writes = new HostWrites();
-  const runWrite: RunWrite = write => writes.run(() => runOnFullDisk(sqlite, secureDelete, write));
+  const withCheckpoint = inDataProcess ? <T>(write: () => T) => write() : ownCheckpoints(sqlite);
+  const runWrite: RunWrite = write =>
+    writes.run(() => withCheckpoint(() => runOnFullDisk(sqlite, secureDelete, write)));
   const client = clientOf(sqlite);
   const session = new BetterSQLiteSession(client, dialect, config);
   queueWrites(session, runWrite);
@@ -61,14 +63,16 @@ export function createLocalSqliteDb(path: string, { inDataProcess = false } = {}
     return client.prepare(sql).iterate(...(params as SQLInputValue[]));
   };
   const runUnflushed = (statement: Runnable) => {
-    const written = writes.run(() => {
-      sqlite.exec('PRAGMA synchronous = NORMAL');
-      try {
-        statement.run();
-      } finally {
-        sqlite.exec('PRAGMA synchronous = FULL');
-      }
-    });
+    const written = writes.run(() =>
+      withCheckpoint(() => {
+        sqlite.exec('PRAGMA synchronous = NORMAL');
+        try {
+          statement.run();
+        } finally {
+          sqlite.exec('PRAGMA synchronous = FULL');
+        }
+      }),
+    );
     // Not awaited: it may have to wait for another process's write. Closing the database drops it.
     written?.catch(error => sqlite.isOpen && console.error('[db] an unflushed write failed:', error));
   };
@@ -79,6 +83,37 @@ export function createLocalSqliteDb(path: string, { inDataProcess = false } = {}
     close: { value: () => sqlite.close() },
     sqlite: { value: sqlite },
   }) as unknown as LocalDb;
+}
+
+/** Like SQLite's own. */
+const CHECKPOINT_PAGES = 1000;
+
+/**
+ * Replaces SQLite's automatic checkpoints, which follow each write as long as the log is long. After a large change of a
+ * data process, one would block this thread for up to a second. So only the pages count that are written here.
+ */
+function ownCheckpoints(sqlite: DatabaseSync): <T>(write: () => T) => T {
+  sqlite.exec('PRAGMA wal_autocheckpoint = 0');
+  const state = sqlite.prepare('PRAGMA wal_checkpoint(NOOP)');
+  const logLength = () => Number(state.get()?.log);
+  let written = 0;
+  return write => {
+    if (sqlite.isTransaction) return write();
+    const before = logLength();
+    const result = write();
+    try {
+      const length = logLength();
+      // The log starts again at its beginning when all of it has been written back.
+      written += length < before ? length : length - before;
+      if (written >= CHECKPOINT_PAGES) {
+        written = 0;
+        sqlite.exec('PRAGMA wal_checkpoint(PASSIVE)');
+      }
+    } catch {
+      // The write has succeeded. On a full disk it stays in the log.
+    }
+    return result;
+  };
 }
 
 type RunWrite = HostWrites['run'];
