@@ -12,6 +12,8 @@ import { addApp, addUser, openPlatformData } from '#test/support/data/platform-d
 import type { Bench, Figure } from './support/measure.ts';
 
 const ROWS = 100_000;
+/** Enough for the data process of the other app, too. */
+const OTHER_ROWS = 3000;
 
 /** How long one app's call waits while another app works on 200 MB of rows. */
 const bench: Bench = async () => {
@@ -39,10 +41,12 @@ const bench: Bench = async () => {
     () =>
       invokeUnlogged(`platform.db.${operation}`, { collection: 'notes', ...params }, app);
   // A read of the same collection would wait for the write.
-  const read = call('query', { collection: 'others' }, small);
+  const read = call('query', { collection: 'others', where: { n: 7 } }, small);
   const write = call('insert', { rows: [{ n: 1 }] }, small);
   await write();
-  await call('insert', { collection: 'others', rows: [{ n: 1 }] }, small)();
+  const others = Array.from({ length: OTHER_ROWS }, (_, n) => ({ n }));
+  await call('insert', { collection: 'others', rows: others }, small)();
+  await read();
 
   const removeLarge = async () => {
     const tables = await deleteAllButTables('large');
@@ -63,6 +67,7 @@ const bench: Bench = async () => {
   const tasks: [name: string, work: () => Promise<unknown>, maxWriteMs?: number][] = [
     ['filters by a field for the first time', call('query', { where: { kind: 7 } }), 500],
     ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } }), 500],
+    ['changes all its rows', call('update', { where: {}, patch: { n: 9 } })],
     [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
     ['is removed', removeLarge, 500],
   ];

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { installLocalDb } from '#infra/db/db.ts';
-import { createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
+import { BUSY_TIMEOUT_MS, createLocalSqliteDb } from '#infra/db/local-sqlite.ts';
 import { innermostCause, isExpectedError } from '#infra/errors.ts';
 import { escapeLog } from '#infra/escaped-log.ts';
 import { DiskReserve } from '#infra/storage/disk-reserve.ts';
@@ -74,12 +74,14 @@ function tryToTruncateLog(): boolean {
   const size = statSync(`${database}-wal`, { throwIfNoEntry: false })?.size ?? 0;
   if (size < MAX_LOG_BYTES) return true;
   try {
-    // The first does most of the work, while others can write.
-    local.sqlite.exec('PRAGMA wal_checkpoint(PASSIVE); PRAGMA wal_checkpoint(TRUNCATE)');
+    // The first does most of the work, while others can write. The second would keep them from it while it waits for
+    // readers, so it doesn't wait: the next large change tries again.
+    local.sqlite.exec('PRAGMA wal_checkpoint(PASSIVE); PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE)');
     return true;
   } catch {
-    // The next large change tries again.
     return false;
+  } finally {
+    local.sqlite.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
   }
 }
 

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SerializedJson } from '#base/serialized-json.ts';
@@ -103,7 +104,8 @@ test('errors keep their class, code and details', async () => {
 /** A call that is long enough for the app's process, and never ends there. */
 const endlessCall = () => {
   data.sqlite.exec(`DROP TABLE ${table}; CREATE VIEW ${table} AS
-    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step) SELECT '' AS id, '{}' AS data FROM step`);
+    WITH RECURSIVE step(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM step)
+    SELECT '' AS id, json_object('n', n) AS data FROM step`);
   return call('aggregate', { op: 'count', where: { text: 'x'.repeat(1_000_000) } });
 };
 
@@ -222,4 +224,13 @@ test('a large write leaves no large log, whether it succeeds or fails', async ()
   );
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'check_violation' });
   expect(log()).toBeLessThan(1_000_000);
+});
+
+test('a call waits for no reader, however large the log is', async () => {
+  addRows(3000);
+  const other = new DatabaseSync(join(folder, 'data.db'));
+  other.exec(`BEGIN; SELECT count(*) FROM ${table}`);
+  data.sqlite.exec(`CREATE TABLE large AS SELECT zeroblob(6000000)`);
+  expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
+  other.close();
 });
