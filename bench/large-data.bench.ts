@@ -67,7 +67,7 @@ const bench: Bench = async () => {
   const tasks: [name: string, work: () => Promise<unknown>, maxWriteMs?: number][] = [
     ['filters by a field for the first time', call('query', { where: { kind: 7 } }), 500],
     ['updates by an unindexed field', call('update', { where: { n: 7 }, patch: { n: 8 } }), 500],
-    ['changes all its rows', call('update', { where: {}, patch: { n: 9 } })],
+    ['changes all its rows', call('update', { where: {}, patch: { n: 9 } }), 1500],
     [`reads ${ROWS.toLocaleString('en')} rows`, call('query', { select: ['n', 'kind'] })],
     ['is removed', removeLarge, 500],
   ];
