@@ -12,10 +12,22 @@ export type SessionState = Record<string, unknown>;
 // Some writers stored already serialized JSON in this JSON column, with up to three extra levels of encoding.
 const MAX_ENCODINGS = 4;
 
-const stateWrites = new KeyedQueue();
+/** By session. A write may have to wait for another process's. */
+const queue = new KeyedQueue();
 
-/** A session's state, with missing keys filled from `initialState`. An unreadable state counts as empty. */
-export async function getSessionState(
+/**
+ * A session's state after all earlier writes, with missing keys filled from `initialState`. An unreadable state counts as
+ * empty.
+ */
+export function getSessionState(
+  tenantId: string,
+  sessionId: string,
+  initialState?: Readonly<SessionState>,
+): Promise<SessionState> {
+  return queue.run(sessionId, () => readSessionState(tenantId, sessionId, initialState));
+}
+
+async function readSessionState(
   tenantId: string,
   sessionId: string,
   initialState: Readonly<SessionState> = {},
@@ -41,7 +53,7 @@ export function updateSessionState<State extends NewSessionState>(
   state: State,
   write: (tenantId: string, sessionId: string, state: State) => Promise<void> = writeSessionState,
 ): Promise<void> {
-  return stateWrites.run(sessionId, () => write(tenantId, sessionId, state));
+  return queue.run(sessionId, () => write(tenantId, sessionId, state));
 }
 
 /** Sets values at dotted paths of the state. */
@@ -50,8 +62,8 @@ export function mergeSessionState(
   sessionId: string,
   updates: Readonly<Record<string, unknown>>,
 ): Promise<void> {
-  return stateWrites.run(sessionId, async () => {
-    const state = await getSessionState(tenantId, sessionId);
+  return queue.run(sessionId, async () => {
+    const state = await readSessionState(tenantId, sessionId);
     for (const [path, value] of Object.entries(updates)) setPathMutable(state, path, value);
     await writeSessionState(tenantId, sessionId, state);
   });

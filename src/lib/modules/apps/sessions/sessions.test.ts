@@ -128,15 +128,15 @@ test.each([
   expect(await getSessionState('owner', 's', { a: { x: 1, y: 2 }, b: 3 })).toEqual(state);
 });
 
-test('writes to one session are applied in call order', async () => {
+test('writes to one session are applied in call order, and reads wait for them', async () => {
   await insert('s', 1);
   const writes = [
     updateSessionState('owner', 's', { n: 1, deep: 7 }),
     mergeSessionState('owner', 's', { 'deep..a': 1, '...': 0 }),
     mergeSessionState('owner', 's', { 'deep.b': 2, '__proto__.polluted': true }),
   ];
-  await Promise.all(writes);
   expect(await getSessionState('owner', 's')).toEqual({ n: 1, deep: { a: 1, b: 2 } });
+  await Promise.all(writes);
   expect({}).not.toHaveProperty('polluted');
   await updateSessionState('other', 's', {});
   expect(await getSessionState('owner', 's')).toHaveProperty('n');
