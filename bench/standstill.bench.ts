@@ -94,6 +94,8 @@ const CASES: Readonly<Record<string, (call: Call) => Promise<unknown>>> = {
     await run(call, 'platform.db.query', { collection: 'wide', orderBy, limit: 1 });
   },
   'filters by 64,000 fields': call => run(call, 'platform.db.query', { collection: 'wide', where: fields(64_000, 1) }),
+  'sends a request with 64,000 parameters': call =>
+    run(call, 'platform.http.request', { url: 'https://localhost', query: fields(64_000, 1) }),
   'returns 20,000 items for a schema of 20,000 fields': async call => {
     const properties = fields(20_000, { type: 'string' });
     const outputSchema = { type: 'array', items: { type: 'object', properties } };

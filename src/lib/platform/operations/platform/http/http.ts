@@ -123,7 +123,14 @@ async function exchange(
 function buildUrl(text: string, query: z.infer<typeof HttpRequest>['query']): URL {
   const url = URL.parse(text);
   if (!url) throw new RequestRefused('platform.http.request url must be an absolute URL');
-  for (const [name, value] of Object.entries(query)) if (value !== null) url.searchParams.set(name, String(value));
+  const entries = Object.entries(query).filter(([, value]) => value !== null);
+  if (entries.length === 0) return url;
+  // Each change of `url.searchParams` would write the whole URL again, and there may be thousands.
+  const parameters = new URLSearchParams(url.search);
+  const names = new Set(parameters.keys());
+  for (const [name, value] of entries) if (names.has(name)) parameters.set(name, String(value));
+  const added = entries.filter(([name]) => !names.has(name)).map(([name, value]) => [name, String(value)]);
+  url.search = new URLSearchParams([...parameters, ...added]).toString();
   return url;
 }
 
