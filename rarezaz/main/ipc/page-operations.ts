@@ -17,6 +17,7 @@ export class PageOperations {
   readonly #pending = new Map<string, number>();
   /** Limited further, because their results may be large. A save must not wait for them: the page may be closing. */
   readonly #reads = new KeyedQueue(MAX_READS);
+  /** Limited apart from them, because other apps' writes must come in between. */
   readonly #writes = new KeyedQueue(MAX_WRITES);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
