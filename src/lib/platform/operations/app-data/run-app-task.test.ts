@@ -31,6 +31,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
+const limitProcesses = (limits: ConstructorParameters<typeof AppProcesses>[2]) =>
+  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, limits));
+
 /** With ids from 0. */
 const addRows = (count: number, fields = `'n', value`) =>
   data.sqlite.exec(`INSERT INTO ${table} (id, data, created_at, updated_at)
@@ -150,7 +153,7 @@ test('a file that takes very long holds up no rows, and ends with its app', asyn
 });
 
 test('a call that takes too long fails, and what waits for it goes to a new process', async () => {
-  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { callMs: 100 }));
+  limitProcesses({ callMs: 100 });
   const end = expect(endlessCall()).rejects.toMatchObject({ code: 'timed_out' });
   await saveLongState();
   await end;
@@ -159,6 +162,8 @@ test('a call that takes too long fails, and what waits for it goes to a new proc
 test('when the host quits, reads end and the last writes are still done', async () => {
   addRows(3000);
   const reads = [endlessCall(), call('query', { collection: 'other' })];
+  // The process has begun the first, and the insert waits for it.
+  await nextTurn();
   const insert = () => call('insert', { collection: 'other', rows: longRows });
   const started = insert();
   await nextTurn();
@@ -169,6 +174,7 @@ test('when the host quits, reads end and the last writes are still done', async 
 });
 
 test('a write that has begun when the host quits is stored once or not at all', async () => {
+  limitProcesses({ lastWriteMs: 60_000 });
   const rows = Array.from({ length: 50_000 }, () => ({}));
   const stored = call('insert', { rows });
   const count = () => data.sqlite.prepare(`SELECT count(*) AS n FROM ${table}`).get()?.n;
@@ -178,7 +184,7 @@ test('a write that has begun when the host quits is stored once or not at all', 
   expect(await stored).toMatchObject({ inserted: rows.length });
   expect(count()).toBe(rows.length);
 
-  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { lastWriteMs: 100 }));
+  limitProcesses({ lastWriteMs: 100 });
   makeInsertsEndless();
   const endless = expect(call('insert', { rows })).rejects.toMatchObject({ code: 'closing' });
   await untilLocked();
@@ -207,7 +213,7 @@ test('a long write ends with its host, and the next one can write at once', asyn
 });
 
 test('a call that runs out of memory fails alone', async () => {
-  installAppProcesses(new AppProcesses(join(folder, 'data.db'), data.folder, { heapMb: 50 }));
+  limitProcesses({ heapMb: 50 });
   const rows = Array.from({ length: 300_000 }, () => ({}));
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'too_much_data' });
   addRows(3000);
