@@ -59,6 +59,11 @@ test("the reference's app document runs", async () => {
   const picture = app.getByRole('img', { name: 'Rose' });
   await expect.poll(() => picture.evaluate(image => (image as HTMLImageElement).naturalWidth)).toBeGreaterThan(0);
 
-  await app.keyboard.press('Control+Shift+W');
-  await app.getByRole('heading', { name: 'All is well' }).waitFor();
+  // It waters the plants that the page knows to be thirsty, and may not have heard of the new one yet.
+  const heading = app.getByRole('heading', { level: 2 });
+  const waterAll = async () => {
+    await app.keyboard.press('Control+Shift+W');
+    return heading.textContent();
+  };
+  await expect.poll(waterAll).toBe('All is well');
 });
