@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { OpRunRequest } from './op-executor.ts';
 import { VmOpExecutor } from './vm-op-executor.ts';
 
 const refused = { ok: false, error: 'refused', code: 'no_luck', expected: true } as const;
@@ -10,14 +12,16 @@ const lost = (operation: string, field: string) => ({
   expected: true,
 });
 
-function run(executor: VmOpExecutor, body: string) {
+const requestFor = (body: string): OpRunRequest => {
   const scope = { tenantId: 'owner', appId: 'app', viewer: null };
-  const request = { opName: 'op', appId: 'app', body, codeHash: body, params: undefined, scope };
-  return executor.run(request, {
+  return { opName: 'op', appId: 'app', body, codeHash: body, params: undefined, scope };
+};
+
+const run = (executor: VmOpExecutor, body: string) =>
+  executor.run(requestFor(body), {
     dispatch: async (method, params) =>
       method === 'platform.fail' ? refused : { ok: true, value: { method, params } },
   });
-}
 
 test.for([
   ['async () => {}', { ok: true }],
@@ -84,4 +88,23 @@ test('the oldest context is evicted when the cache is full', async () => {
   const counts = [];
   for (const name of ['a', 'b', 'a', 'c', 'b', 'a']) counts.push(await run(executor, counting(name)));
   expect(counts.map(envelope => envelope.ok && envelope.value)).toEqual([1, 1, 2, 1, 2, 1]);
+});
+
+test.for(['await endless()', 'endless()'])('a body makes no more calls once its run is aborted: %s', async end => {
+  const limit = new AbortController();
+  const dispatch = vi.fn(async () => {
+    await nextTurn();
+    return { ok: true } as const;
+  });
+  const lateCalls = Promise.withResolvers<void>();
+  const body = `async (params, ctx) => { const endless = async () => { for (;;) await ctx.db.insert(); }; ${end}; }`;
+  const request = { ...requestFor(body), signal: limit.signal, onLateCalls: lateCalls.resolve };
+  const running = new VmOpExecutor().run(request, { dispatch });
+  if (end === 'endless()') expect(await running).toEqual({ ok: true });
+  await vi.waitFor(() => expect(dispatch.mock.calls.length).toBeGreaterThan(2));
+  limit.abort();
+  if (end === 'endless()') await lateCalls.promise;
+  const { length } = dispatch.mock.calls;
+  for (let turn = 0; turn < 10; turn++) await nextTurn();
+  expect(dispatch).toHaveBeenCalledTimes(length);
 });

@@ -14,12 +14,15 @@ export class VmOpExecutor implements OpExecutor {
     ignoreRejectionsOfContexts();
   }
 
-  async run({ opName, appId, body, codeHash, params, scope }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
+  async run({ signal, onLateCalls, params, scope, ...request }: OpRunRequest, facade: OpFacade): Promise<OpEnvelope> {
     const limits = DEFAULT_SIZE_LIMITS;
     const texts = { params: writeJson(params), scope: JSON.stringify(scope), maxTextLength: limits.maxTextLength };
-    const { envelope } = await this.#sandbox.run({ opName, appId, body, codeHash, ...texts }, (method, text) =>
-      answerCall(facade, method, text, limits),
+    const { envelope, lateCalls } = await this.#sandbox.run(
+      { ...request, ...texts },
+      (method, text) => answerCall(facade, method, text, limits),
+      signal,
     );
+    if (lateCalls) onLateCalls?.(lateCalls);
     return readEnvelope(envelope, limits);
   }
 }

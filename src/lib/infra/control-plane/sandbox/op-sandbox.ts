@@ -36,7 +36,8 @@ export class OpSandbox {
     this.#maxCached = maxCached;
   }
 
-  run(request: SandboxRun, dispatch: SandboxDispatch): Promise<SandboxOutcome> {
+  /** Aborting the run ignores its further calls, and its outcome. */
+  run(request: SandboxRun, dispatch: SandboxDispatch, signal?: AbortSignal): Promise<SandboxOutcome> {
     return new Promise(finish => {
       let context: BodyContext;
       try {
@@ -47,6 +48,7 @@ export class OpSandbox {
       const run = ++this.#runCount;
       const ended = Promise.withResolvers<void>();
       this.#runs.set(run, { context, maxTextLength: request.maxTextLength, dispatch, finish, ended, pending: 1 });
+      signal?.addEventListener('abort', () => this.#end(run), { once: true });
       context.startRun(run, request.params, request.scope);
     });
   }
@@ -88,7 +90,13 @@ export class OpSandbox {
   async #settle(id: number, run: Run): Promise<void> {
     run.pending--;
     await untilIdle();
-    if (run.pending > 0 || !this.#runs.delete(id)) return;
+    if (run.pending === 0) this.#end(id);
+  }
+
+  #end(id: number): void {
+    const run = this.#runs.get(id);
+    if (!run) return;
+    this.#runs.delete(id);
     run.context.endRun(id);
     run.ended.resolve();
   }
