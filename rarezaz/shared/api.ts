@@ -113,8 +113,8 @@ export interface HostEvents {
   'windows:changed': undefined;
   /** By the user, an agent or automatically, possibly after the operation that caused it had returned. */
   'session:named': { readonly sessionId: string; readonly name: string };
-  /** An operation that had returned has finished the calls that it didn't await. They may have changed the app's data. */
-  'operation:ended': { readonly appId: string; readonly sessionId?: string | undefined };
+  /** No operation of the app goes on any more with calls that it didn't await. They may have changed the app's data. */
+  'operations:ended': { readonly appId: string };
   'host:accent': { readonly accentColor: string | null };
   'host:update-state': UpdateState;
   'host:upgrade-required': { readonly minHostVersion: string | null };

@@ -12,14 +12,17 @@ const SHOP = {
   version: '0.1',
   meta: { id: 'shop', name: 'Shop', target: 'rarezaz' },
   data: {
-    collections: { sales: { schema: { of: 'string' } }, stock: { schema: { left: 'number' }, seed: [{ left: 500 }] } },
+    collections: { sales: { schema: { of: 'string' } }, stock: { schema: {}, seed: [{ left: 500, looks: 0 }] } },
     queries: { left: { operation: 'left' } },
   },
   operations: {
     left: {
       description: '',
-      effect: 'read',
-      body: 'async (_, ctx) => (await ctx.db.query({ collection: "stock" }))[0].left',
+      body: `async (_, ctx) => {
+        const [{ left }] = await ctx.db.query({ collection: 'stock' });
+        ctx.db.increment({ collection: 'stock', where: {}, field: 'looks' });
+        return left;
+      }`,
     },
     sell: {
       description: '',
@@ -51,6 +54,7 @@ const SHOP = {
           level: 1,
           content: '{{ collection.sales.count }} sales, {{ query.left }} left, {{ state.said }}',
         },
+        { type: 'Text', content: 'Looked up {{ collection.stock.first.looks }} times' },
         button('Sell', 'sell', 'state.said'),
         button('Fail', 'fail'),
         button('Name', 'name', 'state.said'),
@@ -78,4 +82,7 @@ test("an app's own code does all that it says, and the page shows it", async () 
   await shows('301 sales, 200 left, Sold');
   await click('Name');
   await shows('301 sales, 200 left, Invoice');
+  // A query whose own late calls refetched it would never come to rest.
+  const looks = await shop.getByText(/^Looked up \d+ times$/).textContent();
+  expect(Number(looks?.replace(/\D+/g, ''))).toBeLessThan(30);
 });

@@ -4,8 +4,9 @@ import type { OpEnvelope } from '#platform/operations/op-exec.ts';
 
 interface Runner {
   readonly executor: Required<OpExecutor>;
-  /** Includes those that have answered, but go on with late calls. */
   runs: number;
+  /** Those that have answered, but go on with late calls. */
+  lateRuns: number;
   idleTimer: NodeJS.Timeout | undefined;
 }
 
@@ -14,10 +15,7 @@ interface Runner {
  * The process ends with the app's last window. Agents and the Builder's preview run operations without a window, so
  * then it ends when nothing has run for a while.
  */
-export class AppRunners
-  extends Emitter<{ 'late-calls-ended': [appId: string, sessionId: string | undefined] }>
-  implements OpExecutor
-{
+export class AppRunners extends Emitter<{ 'late-calls-ended': [appId: string] }> implements OpExecutor {
   readonly #createExecutor: () => Required<OpExecutor>;
   readonly #idleMs: number;
   /** Kept when a process ends, because an executor still counts the calls that its runs left pending in the host. */
@@ -35,12 +33,14 @@ export class AppRunners
     const runner = this.#runners.getOrInsertComputed(appId, () => ({
       executor: this.#createExecutor(),
       runs: 0,
+      lateRuns: 0,
       idleTimer: undefined,
     }));
     const onLateCalls = async (ended: Promise<void>) => {
       request.onLateCalls?.(ended);
+      runner.lateRuns++;
       await this.#keepDuring(ended, appId, runner);
-      this.emit('late-calls-ended', appId, request.scope.sessionId);
+      if (--runner.lateRuns === 0) this.emit('late-calls-ended', appId);
     };
     return this.#keepDuring(runner.executor.run({ ...request, onLateCalls }, facade), appId, runner);
   }

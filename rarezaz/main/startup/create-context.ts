@@ -83,7 +83,7 @@ export function createContext(
     integration.attach(opened);
     telemetry.track('App.windowOpened', { sessions: opened.mode });
   });
-  runtime.runners.on('late-calls-ended', (appId, sessionId) => broadcast('operation:ended', { appId, sessionId }));
+  runtime.runners.on('late-calls-ended', appId => broadcast('operations:ended', { appId }));
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
   apps.on('removed', (appId, launcher, sessionIds) => {

@@ -17,8 +17,8 @@ import { openHostStream } from './stream.ts';
 /** Tells all windows whose data has changed, by the app's id. */
 const writes = new BroadcastChannel('writes');
 
-/** The sessions that this window has shown. */
-const ownSessions = new Set<string | undefined>();
+/** Whether this window has run an action since it last heard that no operation goes on. */
+let hasActed = false;
 
 /** In characters of JSON. Parsing more would block the host's thread, and with it the other apps. */
 const MAX_PARSED_LENGTH = 1_000_000;
@@ -38,18 +38,22 @@ function withLongParams(request: RunOperationRequest): RunOperationCall {
 /** The runtime transport of apps in host windows: every call goes over IPC. */
 export const rarezazRuntimeTransport: RuntimeTransport = {
   async runOperation(request) {
-    ownSessions.add(request.sessionId);
     const { resultJson, ...reply } = await invokeHost('runtime.runOperation', withLongParams(request));
     return resultJson ? { ...reply, result: JSON.parse(new TextDecoder().decode(resultJson)) } : reply;
   },
-  announceWrite: appId => writes.postMessage(appId),
+  announceWrite(appId) {
+    hasActed = true;
+    writes.postMessage(appId);
+  },
   onForeignWrite(appId, listener) {
     const onMessage = ({ data }: MessageEvent) => data === appId && listener();
     writes.addEventListener('message', onMessage);
-    const unsubscribe = onHostEvent('operation:ended', ended => {
+    const unsubscribe = onHostEvent('operations:ended', ended => {
       if (ended.appId !== appId) return;
-      if (ownSessions.has(ended.sessionId)) notifyLateWrite(appId);
-      else listener();
+      // A query may leave calls open, too. If that refetched all queries, it would run again and again.
+      if (!hasActed) return listener();
+      hasActed = false;
+      notifyLateWrite(appId);
     });
     return () => {
       writes.removeEventListener('message', onMessage);
