@@ -53,9 +53,9 @@ describe('global shortcuts', () => {
     expect(press()).toEqual([0, 0, 1]);
     await open('another app');
     expect(press()).toEqual([0, 1, 1]);
-    await declaring.closeNow();
+    declaring.isClosing = true;
     expect(press()).toEqual([1, 1, 1]);
-    await Promise.all([first.closeNow(), focused.closeNow()]);
+    await Promise.all([first, declaring, focused].map(window => window.closeNow()));
     expect(shell.shortcuts.size).toBe(0);
   });
 

@@ -105,7 +105,8 @@ export class RarezazIntegration {
 
   /** The app's open windows, in attach order. */
   windowsOf(appId: string): readonly WindowEntry[] {
-    return [...this.#windows.values()].filter(entry => entry.appId === appId && !entry.win.isDestroyed);
+    const isOpen = ({ isDestroyed, isClosing }: ShellWindow) => !isDestroyed && !isClosing;
+    return [...this.#windows.values()].filter(entry => entry.appId === appId && isOpen(entry.win));
   }
 
   dispose(): void {
@@ -132,7 +133,8 @@ export class RarezazIntegration {
 
   /** Trays and global shortcuts outlive the window that declared them; the app's first open window then takes over. */
   #orFirstOpen(entry: WindowEntry): WindowEntry | undefined {
-    return entry.win.isDestroyed ? this.windowsOf(entry.appId)[0] : entry;
+    const open = this.windowsOf(entry.appId);
+    return open.includes(entry) ? entry : open[0];
   }
 
   #send(entry: WindowEntry, commandId: string): void {

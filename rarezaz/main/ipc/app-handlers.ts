@@ -17,8 +17,9 @@ export function appHandlers(context: HostContext): HandlersOf<'apps' | 'updates'
 
   return {
     'apps.list': () => apps.list(),
-    'apps.open': ({ appId, sessionId }, sender) => {
+    'apps.open': async ({ appId, sessionId }, sender) => {
       access.show(sender, appId, 'app');
+      await windows.untilSaved(sender);
       return sessions.open(appId, sessionId);
     },
     'apps.installPackage': ({ path }) => finishInstall(context, installPackage(context, path), 'package'),

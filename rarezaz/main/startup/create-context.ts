@@ -45,7 +45,7 @@ export function createContext(
   const rarezazHost = new NativeRarezazHost(shell, {
     programFolder: PROGRAM_FOLDER,
     locale,
-    windowsOf: appId => shell.allWindows.filter(({ page }) => access.appOf(page) === appId),
+    windowsOf: appId => shell.allWindows.filter(({ page, isClosing }) => access.appOf(page) === appId && !isClosing),
   });
   installRarezazHost(rarezazHost);
   const windows = new AppWindows({ shell, apps, sessions, access, linkRule, cloudUrl: cloud.baseUrl });

@@ -82,15 +82,22 @@ test('concurrent opens share one window', async () => {
   expect(new Set(opened).size).toBe(1);
 });
 
-test('an app that the user has just closed opens anew, once its last window has saved', async () => {
+test('an app that the user has just closed opens anew, and loads its session once the last window has saved', async () => {
   await install();
   const first = await open();
   first.isClosing = true;
-  const next = open();
-  await setImmediate();
-  expect(shell.opened).toEqual([first]);
-  first.close();
-  expect(await next).toBe(shell.opened[1]);
+  const second = await open();
+  second.isClosing = true;
+  const third = await open();
+  expect(shell.opened).toEqual([first, second, third]);
+  const loaded = vi.fn();
+  const loading = windows.untilSaved(third.page).then(loaded);
+  for (const closing of [second, first]) {
+    await setImmediate();
+    expect(loaded).not.toHaveBeenCalled();
+    closing.close();
+  }
+  await loading;
 });
 
 test('documents mode opens a window per session; a multi-instance app opens one per call', async () => {

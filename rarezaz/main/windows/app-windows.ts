@@ -1,7 +1,7 @@
 import { Emitter } from '#base/emitter.ts';
 import { type RarezazSessionMode, resolveSessionsMode } from '#platform/dsl/document/rarezaz.ts';
 import { bringToFront } from '#rarezaz/shell/bring-to-front.ts';
-import type { DesktopShell, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
+import type { DesktopShell, ShellPage, ShellWindow } from '#rarezaz/shell/desktop-shell.ts';
 import type { AppSessions } from '../apps/app-sessions.ts';
 import type { AppStore } from '../apps/app-store.ts';
 import type { PageAccess } from './page-access.ts';
@@ -29,6 +29,8 @@ export interface OpenedWindow {
 interface OpenWindow {
   readonly appId: string;
   readonly window: ShellWindow;
+  /** See `keyOf`. */
+  readonly key: string;
   /** Opening the app again shows this window. */
   readonly isReused: boolean;
   /** What was installed when the window's page was loaded. */
@@ -44,7 +46,7 @@ interface AppWindowsEvents {
 
 /** The windows in which installed apps run. */
 export class AppWindows extends Emitter<AppWindowsEvents> {
-  readonly #windows = new Map<string, OpenWindow>();
+  readonly #windows = new Set<OpenWindow>();
   readonly #options: AppWindowsOptions;
 
   constructor(options: AppWindowsOptions) {
@@ -73,25 +75,29 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
 
     // No `await` from here on, so that concurrent calls share one window.
     const key = perSession ? keyOf(appId, session) : keyOf(appId);
-    const existing = this.#windows.get(key)?.window;
-    if (existing && !existing.isDestroyed) {
-      if (existing.isClosing) {
-        // The new window shows what this one saves last.
-        await new Promise<void>(resolve => existing.on('closed', resolve));
-        return this.open(appId, sessionId);
-      }
+    const existing = this.#shown().find(each => each.key === key)?.window;
+    if (existing) {
       if (sessionId !== undefined && !perSession) navigate(existing.page, route);
       bringToFront(existing);
       return existing;
     }
     // A second window at the saved position would hide the first one.
-    const bounds = saved && this.runningAppIds().includes(appId) ? { width: saved.width, height: saved.height } : saved;
+    const isSecond = this.#shown().some(each => each.appId === appId);
+    const bounds = saved && isSecond ? { width: saved.width, height: saved.height } : saved;
     const window = createAppWindow(shell, linkRule, { route, title, window: rarezaz?.window, bounds });
     this.#register(perOpening ? keyOf(appId, window.id) : key, appId, window, !perOpening);
     if (remembersBounds) rememberBounds(window, bounds => apps.setWindowBounds(appId, bounds));
     this.emit('opened', { window, appId, sessionId: session, mode });
     this.emit('changed');
     return window;
+  }
+
+  /** Resolves once the page may load its session, which a window that the user has just closed may still be saving. */
+  async untilSaved(page: ShellPage): Promise<void> {
+    const live = this.#live();
+    const key = live.find(({ window }) => window.page === page)?.key;
+    const closing = live.filter(each => each.key === key && each.window.isClosing);
+    await Promise.all(closing.map(({ window }) => new Promise<void>(resolve => window.on('closed', resolve))));
   }
 
   async newSession(appId: string): Promise<void> {
@@ -101,9 +107,9 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
 
   /** The app counts as closed immediately, before its windows have finished closing. */
   closeAll(appId: string): void {
-    for (const [key, entry] of this.#windows) {
+    for (const entry of this.#windows) {
       if (entry.appId !== appId) continue;
-      this.#windows.delete(key);
+      this.#windows.delete(entry);
       entry.window.close();
     }
   }
@@ -129,23 +135,28 @@ export class AppWindows extends Emitter<AppWindowsEvents> {
 
   #oldWindows(appId: string): OpenWindow[] {
     const installed = this.#options.apps.installedContent(appId);
-    return this.#live().filter(each => each.appId === appId && each.content !== installed);
+    return this.#shown().filter(each => each.appId === appId && each.content !== installed);
   }
 
   #live() {
-    return [...this.#windows.values()].filter(({ window }) => !window.isDestroyed);
+    return [...this.#windows].filter(({ window }) => !window.isDestroyed);
+  }
+
+  /** Without those that the user has closed, and whose pages may still be saving. */
+  #shown() {
+    return this.#live().filter(({ window }) => !window.isClosing);
   }
 
   #register(key: string, appId: string, window: ShellWindow, isReused: boolean): void {
     const { apps } = this.#options;
-    const entry: OpenWindow = { appId, window, isReused, content: apps.installedContent(appId) };
-    this.#windows.set(key, entry);
+    const entry: OpenWindow = { appId, window, key, isReused, content: apps.installedContent(appId) };
+    this.#windows.add(entry);
     window.on('loaded', () => {
       entry.content = apps.installedContent(appId);
     });
     this.#options.access.assign(window.page, appId);
     window.on('closed', () => {
-      if (this.#windows.get(key)?.window === window) this.#windows.delete(key);
+      this.#windows.delete(entry);
       this.emit('changed');
     });
   }
