@@ -269,16 +269,20 @@ test('publishes the desktop model when it changes, and runs its commands', async
   ]);
 });
 
-test('tells the host which commands open a page of the app', async () => {
-  const shortcuts = ['home', 'https://kivo.test'].map(to => ({
-    accelerator: 'F9',
-    scope: 'global' as const,
-    actions: [{ type: 'navigate' as const, to }],
-  }));
+test('tells the host which commands open a page of the app or a file dialog', async () => {
+  const call = (operation: string) => ({ type: 'operation.call' as const, operation });
+  const navigate = (to: string) => ({ type: 'navigate' as const, to });
+  const actions = [navigate('home'), navigate('https://kivo.test'), call('import'), call('pause')];
+  const shortcuts = actions.map(action => ({ accelerator: 'F9', scope: 'global' as const, actions: [action] }));
   const meta = { id: 'app', name: 'App', target: 'rarezaz' as const, rarezaz: { shortcuts } };
-  await stage.show({ meta, pages: { home: page('Hi') } });
+  const operation = (body: string) => ({ description: '', paramsSchema: {}, enabled: true, body });
+  const operations = {
+    import: operation("(_, ctx) => ctx.operations['platform.rarezaz.pick']({ kind: 'file' })"),
+    pause: operation('() => 1'),
+  };
+  await stage.show({ meta, operations, pages: { home: page('Hi') } });
   const latest = async () => (await stage.received()).models.at(-1)?.showsWindow;
-  await expect.poll(latest).toEqual(['shortcut:0']);
+  await expect.poll(latest).toEqual(['shortcut:0', 'shortcut:2']);
 });
 
 test('an app uses the locale of the host if it supports it', async () => {

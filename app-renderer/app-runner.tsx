@@ -145,7 +145,12 @@ function RunningApp(props: AppRunnerProps): ReactNode {
       >
         <RarezazTargetContext value={isDesktopApp ? (rarezazBridge ?? NO_BRIDGE) : null}>
           {isDesktopApp && rarezazBridge && (
-            <RarezazBridgeSync bridge={rarezazBridge} rarezaz={rarezaz} sessionMode={spec.session?.mode} />
+            <RarezazBridgeSync
+              bridge={rarezazBridge}
+              rarezaz={rarezaz}
+              operations={spec.operations}
+              sessionMode={spec.session?.mode}
+            />
           )}
           <ThemeScopeRoot meta={spec.meta} variant="live" fills={hostChrome !== undefined}>
             <DialogHost>
