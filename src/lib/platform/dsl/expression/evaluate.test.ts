@@ -144,15 +144,16 @@ test.each([
   'range(2).map(range(9999).map({a: state.big}) | json)',
   `range(9999).map(range(9999).map(${'this.value * '.repeat(50)}1).count)`,
   'range(9999).map(range(9999).map(state.long == state.other).count)',
-  'state.long.includes(state.other)',
-  'state.long.indexOf(state.other)',
-  "[{text: state.long}].filter('text', 'contains', state.other)",
+  'state.long.includes(state.part)',
+  'state.long.indexOf(state.part)',
+  "[{text: state.long}].filter('text', 'contains', state.part)",
   'range(9999).map(state.keyed) | json',
   `[${'1, '.repeat(100_000)}1].count`,
 ])('%.60s runs out of steps, and not of time or memory', source => {
   const big = Array.from({ length: 30_000 }, (_, index) => index);
   const long = `${'x'.repeat(1e6)}a`;
-  const state = { big, long, other: `${'x'.repeat(1e6)}b`, keyed: { [long]: 1 } };
+  const [other, part] = [1e6, 5e5].map(length => `${'x'.repeat(length)}b`);
+  const state = { big, long, other, part, keyed: { [long]: 1 } };
   expect(evaluate(source, { state, collection: {} }, HOST_STEPS)).toBe(none);
   expect(warn.mock.calls).toEqual([[expect.stringMatching(/: Expression takes too many steps$/)]]);
 });
@@ -166,6 +167,11 @@ test('joins of thousands of rows work', () => {
   expect(evaluate('state.rows.filter(state.picked.includes(this.id)).count', { state, collection: {} })).toBe(1000);
   expect(evaluate('range(1500).map(range(1500).filter(this.value == 5).count).last', context)).toBe(1);
   expect(evaluate('range(9999).map(state.rows | json) + nosuch', context)).toContain('Anna');
+});
+
+test('texts as long as those in which they are sought cost next to nothing', () => {
+  const state = { notes: Array.from({ length: 5000 }, () => ({ text: 'x'.repeat(3000) })), pasted: 'x'.repeat(3001) };
+  expect(evaluate("state.notes.filter('text', 'contains', state.pasted).count", { state, collection: {} })).toBe(0);
 });
 
 test.each(['state.long + state.long', "[state.long, state.long] + ''", 'state.long | upper'])(

@@ -89,9 +89,12 @@ export const ALLOWED_METHODS: ReadonlyMap<string, Method> = new Map([
   ['trim', { text: text => text.trim() }],
 ] satisfies [string, Method][]);
 
-/** Charges for comparing a string with every element of a list or every part of a text, and returns it. */
+/** Charges for comparing a string with every element of a list, or wherever it fits into a text, and returns it. */
 function sought<T>(item: T, place: readonly unknown[] | string): T {
-  if (typeof item === 'string') takeSteps(sizeOf(place) * sizeOf(item));
+  if (typeof item === 'string') {
+    const places = typeof place === 'string' ? Math.max(0, sizeOf(place) - sizeOf(item)) : place.length;
+    takeSteps(places * sizeOf(item));
+  }
   return item;
 }
 
