@@ -28,7 +28,7 @@ interface Person {
 
 /** The username comes first because nobody else can have it. No display name may look like one. */
 export const nameOf = ({ username, displayName }: Person): string | undefined =>
-  username ? `@${username}` : displayName?.replace(/^[@＠\s\p{C}\p{DI}]+/u, '');
+  username ? `@${username}` : displayName?.replace(/^[@＠﹫\s\p{C}\p{DI}]+/u, '');
 
 const MAX_QUOTED_LENGTH = 48;
 

@@ -57,7 +57,7 @@ test('says who made the app and whether it was reviewed', async () => {
 
 test.each([
   ['ada@example.org', '\u2068ada@example.org\u2069'],
-  ['\u200b @kivo', '\u2068kivo\u2069'],
+  ['\u200b ﹫@kivo', '\u2068kivo\u2069'],
   ['@', 'an unknown author'],
 ])('the display name %j does not pass for a username', async (displayName, shown) => {
   const { detail } = await question({ author: { userId: 'u', displayName } });
