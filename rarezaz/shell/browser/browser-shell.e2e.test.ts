@@ -1,12 +1,12 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { browserWith } from '#test/support/host/browser-with.ts';
 import { type HeadlessShell, headlessShell } from '#test/support/host/headless-shell.ts';
 import type { KeyInput, SchemeAnswer, ShellPage, WindowOptions } from '../desktop-shell.ts';
@@ -629,4 +629,21 @@ test('pages keep the desktop locale as windows open, close and reload', async ()
   } finally {
     await german.close();
   }
+});
+
+test('the browser forgets what was typed into a window once it has closed', async () => {
+  const { shell, folder, close } = headlessShell({ 'index.html': '<title>Form</title><input value="">' });
+  onTestFinished(close);
+  await shell.whenReady();
+  const window = shell.createWindow({ title: 'Form', width: 300, height: 200 });
+  const isKept = () => {
+    const files = globSync(join(folder, 'user-data/browser/Default/Sessions*/*'));
+    return files.some(file => readFileSync(file).includes(Buffer.from('Secret', 'utf16le')));
+  };
+  await vi.waitFor(async () => {
+    await window.page.executeScript(`document.querySelector('input').value = 'Secret'`);
+    expect(isKept()).toBe(true);
+  });
+  window.close();
+  await vi.waitFor(() => expect(isKept()).toBe(false));
 });

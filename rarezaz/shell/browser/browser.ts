@@ -8,7 +8,7 @@ import type { X11Frame, X11Frames } from '../x11/frames.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { BrowserConnection, type BrowserEvent } from './connection.ts';
 import type { HostUrls } from './host-urls.ts';
-import { type BrowserProgram, launchBrowser, WINDOW_INSTANCE } from './launch.ts';
+import { type BrowserProgram, forgetWindows, launchBrowser, WINDOW_INSTANCE } from './launch.ts';
 import { PageScripts } from './page-scripts.ts';
 import type { ExecutionContext, PausedRequest, ProtocolEvents, ScreenInfo, TargetInfo } from './protocol.ts';
 import { RequestInterceptor } from './request-interceptor.ts';
@@ -364,6 +364,8 @@ export class Browser implements OpenerBrowser {
     if (index < 0) return;
     this.windows.splice(index, 1);
     window.end();
+    // After a failure, the next start deletes them.
+    forgetWindows(this.program).catch(() => {});
     this.#owner.windowClosed(window);
   }
 

@@ -10,6 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { glob, rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { fieldAt, isPlainRecord, parseJson } from '#base/records.ts';
@@ -136,6 +137,15 @@ function writePreferences(profile: string): void {
     file,
     JSON.stringify({ ...PREFERENCES, ...(isPlainRecord(existing) && existing), history: PREFERENCES.history }),
   );
+}
+
+/**
+ * Deletes what the running browser keeps of its windows to restore them: their titles, and what was typed there. It
+ * writes on to the deleted files. Without their folders it would try every few seconds, for ever, to create new ones.
+ */
+export async function forgetWindows({ profile }: BrowserProgram): Promise<void> {
+  for await (const file of glob('Default/Sessions*/*', { cwd: profile }))
+    await rm(join(profile, file), { force: true });
 }
 
 /** Starts the browser without a window. It exits by itself when the debugging pipe closes. */
