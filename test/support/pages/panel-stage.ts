@@ -97,8 +97,8 @@ export class PanelStage {
     });
   }
 
-  /** The service carries out the next request to the path, but its reply is lost. */
-  loseReply(path: string): void {
+  /** The service carries out the next request to the path, but its reply is lost, or replaced by a gateway's. */
+  loseReply(path: string, answer: Handler = dropConnection): void {
     this.answerOnce(path, async (call, service) => {
       const { method, url, headers, body } = call;
       await fetch(`${this.service.url}${url.pathname}`, {
@@ -106,7 +106,7 @@ export class PanelStage {
         headers: ['authorization', 'content-type'].map(name => [name, headers.get(name) ?? '']),
         body: new Uint8Array(body),
       });
-      return dropConnection(call, service);
+      return answer(call, service);
     });
   }
 

@@ -8,7 +8,7 @@ import type { WriteResult } from './app-api.ts';
 /**
  * Gets null before the first reply. Must be pure, and change nothing in a value that already includes the change.
  */
-type Update<Value> = (value: Value | null) => Value | null;
+export type Update<Value> = (value: Value | null) => Value | null;
 
 interface Change<Value> {
   readonly update: Update<Value>;

@@ -250,9 +250,11 @@ describe('schedules', () => {
     await card('one').getByText('Next: ').waitFor();
     await toggle('three');
     await card('three').getByText("You've reached the number of scheduled tasks").waitFor();
+    stage.loseReply('/schedules', () => refuse(502, 'Bad gateway'));
     await toggle('two');
     await stage.shows('1 / 2 enabled');
     expect(await stage.page.getByRole('switch', { checked: true }).count()).toBe(1);
+    await expect.poll(() => card('two').getByText('Something went wrong').count()).toBe(0);
   });
 
   test('runs a task now, and shows the outcome and the history', async () => {
@@ -261,6 +263,7 @@ describe('schedules', () => {
     for (const count of [1, 2]) {
       await stage.button('Run now', card('good')).click();
       await stage.shows(`Run history (${count})`);
+      await expect.poll(() => card('good').getByText("Couldn't start the run").count()).toBe(0);
     }
     await stage.shows('Ran successfully — result saved.');
     expect(app.collections.log).toMatchObject([{ by: 'good' }, { by: 'good' }]);

@@ -80,15 +80,18 @@ test('a partial invitation leaves in the field what was not invited', async () =
 test('after a change without an answer, the list shows what took place', async () => {
   await showMembers({ bo: {} });
   const field = stage.page.getByRole('textbox');
+  const errors = () => stage.page.getByText(GENERIC).count();
   await field.fill('ada@x.org');
   stage.loseReply('/members');
   await field.press('Enter');
   await row('ada').waitFor();
-  await stage.shows(GENERIC);
+  await expect.poll(() => field.inputValue()).toBe('');
+  await expect.poll(errors).toBe(0);
   stage.loseReply('/members/bo');
   await stage.button('sales', row('bo')).click();
   await expect.poll(() => stage.sent('GET', '/members').length).toBe(3);
   await expect.poll(() => pressed('bo@x.org')).toEqual(['sales']);
+  await expect.poll(errors).toBe(0);
 
   // The service is still unreachable when the list is loaded again.
   await field.fill('cy@x.org');
@@ -98,7 +101,11 @@ test('after a change without an answer, the list shows what took place', async (
   });
   await field.press('Enter');
   await expect.poll(() => stage.button('Invite').isEnabled()).toBe(true);
-  expect(await stage.page.getByText(GENERIC).count()).toBe(1);
+  expect(await errors()).toBe(1);
+
+  // The next change starts afresh.
+  await stage.button('Manager', row('bo')).click();
+  await expect.poll(errors).toBe(0);
 });
 
 test("a refused invitation keeps the text and shows its code's message", async () => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslations } from 'use-intl';
 import { requestApp, type WriteResult, writeApp } from '#platform/builder-ui/api/app-api.ts';
-import { mergeById, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
+import { mergeById, type ServiceCopy, type Update, useServiceCopy } from '#platform/builder-ui/api/service-copy.ts';
 import type {
   Invitation,
   InviteResult,
@@ -59,26 +59,42 @@ export function useMembers(appId: string): Members {
   }, [loadMembers]);
 
   const actions = useMemo<MemberActions>(() => {
-    const showError = (code?: string) => setNotice({ kind: 'error', text: memberErrorText(t, code) });
     const memberPath = (id: string) => `/members/${encodeURIComponent(id)}`;
-    async function isAccepted(write: Promise<WriteResult>): Promise<boolean> {
-      const result = await write;
-      if (result === true) return true;
-      showError(result);
-      // The change may have taken place, and only its answer been lost.
-      await loadMembers();
-      return false;
+    let lastError: MembersNotice | undefined;
+    function showError(code?: string): MembersNotice {
+      lastError = { kind: 'error', text: memberErrorText(t, code) };
+      setNotice(lastError);
+      return lastError;
     }
+    const hideError = (error?: MembersNotice) => setNotice(shown => (shown === error ? null : shown));
+
+    async function save<Value>(copy: ServiceCopy<Value>, update: Update<Value>, write: Promise<WriteResult>) {
+      hideError(lastError);
+      const result = await copy.change(update, write);
+      if (result === true) return true;
+      const error = showError(result);
+      await loadMembers();
+      // The change may have taken place, and only its answer been lost.
+      const loaded = copy.getValue();
+      if (JSON.stringify(update(loaded)) !== JSON.stringify(loaded)) return false;
+      hideError(error);
+      return true;
+    }
+
     return {
       async inviteMembers(invitation) {
         setNotice(null);
         const reply = await requestApp<{ results: readonly InviteResult[] }>(appId, 'POST', '/members', invitation);
         const results = reply.ok && reply.body.results;
         if (!results) {
-          showError(reply.ok ? undefined : reply.code);
+          const error = showError(reply.ok ? undefined : reply.code);
+          if (!reply.ok && reply.status !== null) return null;
           // Without an answer, only the list tells who has been invited.
-          if (reply.ok || reply.status === null) await loadMembers();
-          return null;
+          await loadMembers();
+          const listed = new Set(memberList.getValue()?.map(({ email }) => email.toLowerCase()));
+          if (!invitation.emails.every(email => listed.has(email.toLowerCase()))) return null;
+          hideError(error);
+          return [];
         }
         const invited = results.flatMap(result => (result.ok ? [result.member] : [])).reverse();
         void memberList.change(listed => mergeById(invited, listed ?? []));
@@ -88,15 +104,15 @@ export function useMembers(appId: string): Members {
       updateMember({ id }, change) {
         const update = (member: MemberListItem) => (member.id === id ? applyMemberChange(member, change) : member);
         const write = writeApp(appId, 'PATCH', memberPath(id), change);
-        return isAccepted(memberList.change(listed => listed?.map(update) ?? null, write));
+        return save(memberList, listed => listed?.map(update) ?? null, write);
       },
       deleteMember({ id }) {
         const write = writeApp(appId, 'DELETE', memberPath(id));
-        return isAccepted(memberList.change(listed => listed?.filter(member => member.id !== id) ?? null, write));
+        return save(memberList, listed => listed?.filter(member => member.id !== id) ?? null, write);
       },
       saveMemberSettings(change) {
         const write = writeApp(appId, 'PUT', '/members/settings', change);
-        return isAccepted(memberSettings.change(before => before && { ...before, ...change }, write));
+        return save(memberSettings, before => before && { ...before, ...change }, write);
       },
     };
   }, [appId, memberList, memberSettings, loadMembers, t]);

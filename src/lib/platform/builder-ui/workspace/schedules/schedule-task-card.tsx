@@ -8,6 +8,7 @@ import { Pill, StatusDot, StatusText } from '#platform/ui-kit/controls/status.ts
 import { useBusy } from '#platform/ui-kit/hooks/use-busy.ts';
 import type { RunNowReply, ScheduledTask } from '#rarezaz/shared/app-console.ts';
 import { ScheduleRunList } from './schedule-run-list.tsx';
+import { schedulesCache } from './schedules-cache.ts';
 import { formatUtcMinutes, localTimeOfUtcMinutes, twoDigits } from './time-of-day.ts';
 import { isRunning } from './use-schedules.ts';
 
@@ -25,20 +26,26 @@ export function ScheduleTaskCard({ appId, task, onChanged }: ScheduleTaskCardPro
   const [switchError, setSwitchError] = useState<ReturnType<typeof switchErrorKey> | null>(null);
   const [runResult, setRunResult] = useState<ReturnType<typeof runResultKey> | null>(null);
 
+  /** As the service has told it last. */
+  const latestTask = () => schedulesCache.get(appId)?.tasks.find(({ id }) => id === task.id) ?? task;
+
   async function toggle(): Promise<void> {
     setSwitchError(null);
-    const reply = await requestApp(appId, 'PUT', '/schedules', { taskId: task.id, enabled: !task.enabled });
-    // Without an answer, only the service knows whether the task is on.
-    if (reply.ok || reply.status === null) await onChanged();
-    else setSwitchError(switchErrorKey(reply));
+    const enabled = !task.enabled;
+    const reply = await requestApp(appId, 'PUT', '/schedules', { taskId: task.id, enabled });
+    // After a failure, only the service knows whether the task is on.
+    await onChanged();
+    if (!reply.ok && reply.status !== null && latestTask().enabled !== enabled) setSwitchError(switchErrorKey(reply));
   }
 
   async function runNow(): Promise<void> {
+    setSwitchError(null);
     setRunResult(null);
     const reply = await requestApp<RunNowReply>(appId, 'POST', '/schedules', { taskId: task.id });
     setRunResult(runResultKey(reply));
     // Without an answer, the task may be running.
     if (reply.ok ? reply.body.started !== false : reply.status === null) await onChanged();
+    if (!reply.ok && latestTask().runs[0]?.startedAt !== task.runs[0]?.startedAt) setRunResult(null);
   }
 
   const isRunBusy = isStarting || isRunning(task);
