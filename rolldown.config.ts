@@ -1,4 +1,4 @@
-import { dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { build, defineConfig, type Plugin } from 'rolldown';
 
 /** They load native code, so they can't be bundled. */
@@ -7,7 +7,7 @@ export const NATIVE_PACKAGES = ['sharp', '@napi-rs/keyring'];
 /** Only rendering PDFs needs the canvas, and the host only extracts their text. */
 export const EXTERNAL_PACKAGES = [...NATIVE_PACKAGES, '@napi-rs/canvas'];
 
-const PROGRAM_URL = /new URL\('(\.\/[\w-]+)\.ts', import\.meta\.url\)/g;
+const PROGRAM_URL = /new URL\('([\w./-]+)\.ts', import\.meta\.url\)/g;
 
 /** Bundles a program on its own: a chunk shared with the host could import the host's entry point, and so start it. */
 export async function bundleProgram(input: string, { hasSandbox }: { hasSandbox: boolean }) {
@@ -42,7 +42,8 @@ export const programBundles: Plugin = {
     async handler(code, id) {
       let bundled = code;
       for (const [url, name = ''] of code.matchAll(PROGRAM_URL)) {
-        const output = await bundleProgram(join(dirname(id), `${name}.ts`), { hasSandbox: name === './op-runner' });
+        const hasSandbox = basename(name) === 'op-runner';
+        const output = await bundleProgram(join(dirname(id), `${name}.ts`), { hasSandbox });
         for (const chunk of output)
           if (chunk.type === 'chunk') this.emitFile({ type: 'asset', fileName: chunk.fileName, source: chunk.code });
         bundled = bundled.replace(url, `new URL('./${output[0].fileName}', import.meta.url)`);
