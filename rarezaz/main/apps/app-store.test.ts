@@ -4,6 +4,7 @@ import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { apps as appRows, files as fileRows, sessions as sessionRows } from '#infra/db/schema.ts';
+import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { createSession } from '#modules/apps/sessions/session-store.ts';
 import { computeSpecRequirements } from '#platform/dsl/compatibility/requirements.ts';
 import { addUser, appSpec, openPlatformData } from '#test/support/data/platform-data.ts';
@@ -204,6 +205,17 @@ test('a host that is killed during an install leaves no half app', async () => {
   expect(await apps.count()).toBe(1);
   await apps.restoreLostRecords();
   expect([await apps.count(), await apps.list()]).toEqual([0, []]);
+});
+
+test('a host that is killed while it deletes an app’s files goes on at its next start', async () => {
+  const assets = ['a', 'b'].map(name => ({ name, mimeType: 'image/png', bytes: new Uint8Array(3) }));
+  await install(spec('a'), { assets });
+  const stopped = vi.spyOn(getPrivateObjectStore(), 'delete').mockReturnValueOnce(new Promise(() => {}));
+  void apps.remove('a');
+  await vi.waitFor(() => expect(stopped).toHaveBeenCalled());
+  const next = new AppStore({ dataDir: data.folder, viewer: deviceViewer('ada') });
+  await next.restoreLostRecords();
+  expect([await next.count(), readdirSync(join(data.folder, 'files/ada/asset'))]).toEqual([0, []]);
 });
 
 test('an app whose document is damaged is still listed, so that it can be removed', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { and, count, eq, ne, sql } from 'drizzle-orm';
@@ -224,7 +225,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
   }
 
   /** The document is written last, so a row without one belongs to an install that was cut off. */
-  async #addRow(id: string, { name, updatedAt }: AppContent): Promise<void> {
+  async #addRow(id: string, { name, updatedAt }: Pick<AppContent, 'name' | 'updatedAt'>): Promise<void> {
     const owner = { ownerId: this.tenantId, createdBy: this.tenantId };
     const slug = await this.#freeSlug(name, id);
     const dates = { createdAt: updatedAt, updatedAt };
@@ -283,7 +284,10 @@ export class AppStore extends Emitter<AppStoreEvents> {
       const owned = await db.select({ id: sessions.id }).from(sessions).where(eq(sessions.appId, appId));
       getAppProcesses()?.end(appId);
       await this.#reserve.lendTo(async () => {
-        const tables = await deleteAllButTables(appId);
+        // If the host ends too early, the next start deletes this app without a document, and with it the files.
+        const heir = randomUUID();
+        await this.#addRow(heir, { name: heir, updatedAt: new Date() });
+        const tables = await deleteAllButTables(appId, heir);
         this.#records.delete(appId);
         const sessionIds = owned.map(({ id }) => id);
         this.emit('removed', appId, launcher, sessionIds);

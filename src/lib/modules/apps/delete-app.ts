@@ -23,14 +23,18 @@ export async function deleteApp(appId: string): Promise<void> {
   await dropTables(await deleteAllButTables(appId), database);
 }
 
-/** Dropping large tables takes long. If the host ends before that, its next start drops them, but deletes no files. */
-export async function deleteAllButTables(appId: string): Promise<AppTables> {
+/**
+ * Dropping large tables takes long. If the host ends before that, its next start drops them. Files that are left by then
+ * are only deleted with another app: `heir`, which owns them until this function has deleted both.
+ */
+export async function deleteAllButTables(appId: string, heir?: string): Promise<AppTables> {
   const collectionIds = await collectionIdsOf(appId);
   const stored = await db
     .select({ path: files.path, thumbPath: files.thumbPath })
     .from(files)
     .where(eq(files.appId, appId));
   await atomicWrite(handle => [
+    ...(heir ? [handle.update(files).set({ appId: heir }).where(eq(files.appId, appId))] : []),
     // Versions first: they reference the app's env specs with ON DELETE RESTRICT.
     handle.delete(appVersions).where(eq(appVersions.appId, appId)),
     handle.delete(apps).where(eq(apps.id, appId)),
@@ -39,6 +43,7 @@ export async function deleteAllButTables(appId: string): Promise<AppTables> {
   for (const locator of stored.flatMap(({ path, thumbPath }) => [path, thumbPath])) {
     if (locator) await warnOnFailure(`objectStore.delete(${locator})`, async () => store.delete?.(locator));
   }
+  if (heir) await warnOnFailure(`delete ${heir}`, async () => void (await db.delete(apps).where(eq(apps.id, heir))));
   return { appId, collectionIds };
 }
 
