@@ -1,28 +1,43 @@
+import type { CDPSession } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import { setState } from '#test/documents/actions.ts';
 import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
 
 let stage: AppStage;
+let input: CDPSession;
 beforeAll(async () => {
   stage = await openAppStage();
+  input = await stage.page.context().newCDPSession(stage.page);
 });
 afterAll(() => stage.close());
 
-const button = (label: string, props: object = {}) => ({ type: 'Button', label, ...props });
-/** Clicks at once on whatever is there. Chromium counts such clicks to three, and begins again. */
-async function clickFast(label: string, times: number): Promise<void> {
-  const { page } = stage;
-  const { x, y, width, height } = (await page.getByText(label, { exact: true }).boundingBox()) ?? expect.fail();
-  await page.mouse.move(x + width / 2, y + height / 2);
+let now = Date.now();
+/** Clicks on whatever is there, at these intervals. The events carry the time, so the test doesn't wait for it. */
+async function click(label: string, times: number, interval: number, pause = 10_000): Promise<void> {
+  const target = stage.page.getByText(label, { exact: true });
+  const { x, y, width, height } = (await target.boundingBox()) ?? expect.fail();
+  const place = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 2 } as const;
+  now += pause;
   for (let click = 0; click < times; click++) {
-    const clickCount = (click % 3) + 1;
-    await page.mouse.down({ clickCount });
-    await page.mouse.up({ clickCount });
+    now += interval;
+    const event = { ...place, timestamp: now / 1000 };
+    await input.send('Input.dispatchMouseEvent', { ...event, type: 'mousePressed' });
+    await input.send('Input.dispatchMouseEvent', { ...event, type: 'mouseReleased' });
   }
 }
+const clickFast = (label: string, times: number) => click(label, times, 200);
 const doubleClick = (label: string) => clickFast(label, 2);
+
+const button = (label: string, props: object = {}) => ({ type: 'Button', label, ...props });
 const count = setState('count', '{{ state.count + 1 }}');
+const modal = (children: ComponentNode[] = []) => ({
+  type: 'Modal',
+  open: 'state.open',
+  onClose: setState('open', false),
+  children,
+});
+const stepper = { type: 'Stepper', steps: ['One', 'Two'].map(label => ({ label, children: [] })), onComplete: count };
 
 /** A table whose rows can be deleted. */
 const deletable = (rows: string, field: string) => ({
@@ -37,6 +52,11 @@ const deletable = (rows: string, field: string) => ({
       ],
     },
   ],
+});
+const state = () => ({
+  count: 0,
+  rows: ['a', 'b', 'c'].map(id => ({ id })),
+  named: ['x', 'y', 'z'].map(name => ({ name })),
 });
 
 test.each<[string, ComponentNode[], string, object]>([
@@ -57,45 +77,30 @@ test.each<[string, ComponentNode[], string, object]>([
   ],
   [
     'leaves open the dialog that it opens',
-    [
-      button('Open', { onClick: setState('open', true) }),
-      { type: 'Modal', open: 'state.open', onClose: setState('open', false), children: [] },
-    ],
+    [button('Open', { onClick: setState('open', true) }), modal()],
     'Open',
     { open: true },
   ],
-  [
-    'does not finish with "Next"',
-    [
-      {
-        type: 'Stepper',
-        steps: ['One', 'Two'].map(label => ({ label, children: [] })),
-        onComplete: setState('count', 9),
-      },
-    ],
-    'Next',
-    { count: 0 },
-  ],
+  ['does not finish with "Next"', [stepper], 'Next', { count: 0 }],
 ])('a double click %s', async (_title, nodes, label, expected) => {
-  const state = { count: 0, rows: ['a', 'b', 'c'].map(id => ({ id })), named: ['x', 'y', 'z'].map(name => ({ name })) };
-  await stage.showNodes(nodes, state);
+  await stage.showNodes(nodes, state());
   await doubleClick(label);
   expect(await stage.state()).toMatchObject(expected);
 });
 
-test('a fourth fast click on "Next" does not finish either', async () => {
-  const steps = ['One', 'Two', 'Three', 'Four'].map(label => ({ label, children: [] }));
-  await stage.showNodes([{ type: 'Stepper', steps, onComplete: count }], { count: 0 });
-  await clickFast('Next', 4);
-  expect(await stage.state()).toEqual({ count: 0 });
-  await clickFast('Finish', 1);
-  expect(await stage.state()).toEqual({ count: 1 });
-});
-
-test('further fast clicks go through the rows', async () => {
-  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c', 'd', 'e'].map(id => ({ id })) });
-  await clickFast('Delete a', 5);
-  expect(await stage.state()).toMatchObject({ rows: [{ id: 'e' }] });
+test.each<[string, ComponentNode, string, object]>([
+  ['delete a row each', deletable('rows', 'id'), 'Delete a', { rows: [{ id: 'c' }] }],
+  [
+    'delete a row each in a dialog',
+    modal([{ ...deletable('rows', 'id'), pageSize: 1 }]),
+    'Delete a',
+    { rows: [{ id: 'c' }] },
+  ],
+  ['go on and finish', stepper, 'Next', { count: 1 }],
+])('two clicks within half a second %s', async (_title, node, label, expected) => {
+  await stage.showNodes([node], { ...state(), open: true });
+  await click(label, 2, 400);
+  expect(await stage.state()).toMatchObject(expected);
 });
 
 test('fast clicks neither answer nor close the dialog that they open', async () => {
@@ -109,8 +114,7 @@ test('fast clicks neither answer nor close the dialog that they open', async () 
   await clickFast('OK', 1);
   await expect.poll(stage.state).toMatchObject({ count: 1 });
 
-  const modal = { type: 'Modal', open: 'state.open', onClose: setState('open', false), children: [] };
-  await stage.showNodes([button('Open', { onClick: setState('open', true) }), modal]);
+  await stage.showNodes([button('Open', { onClick: setState('open', true) }), modal()]);
   await clickFast('Open', 3);
   expect(await stage.state()).toEqual({ open: true });
 });
@@ -128,11 +132,22 @@ test('all fast clicks on a label count', async () => {
   expect(await stage.state()).toEqual({ done: true });
 });
 
+test('a button takes both clicks though it was disabled and a field had the focus in between', async () => {
+  const name = { type: 'TextInput', label: 'Name', bindTo: 'name' };
+  const add = button('Add', { disabled: '!state.name', onClick: [...count, ...setState('name', '')] });
+  await stage.showNodes([name, add], { count: 0 });
+  for (const pause of [10_000, 0]) {
+    await stage.page.getByLabel('Name').fill('Tea');
+    await click('Add', 1, 200, pause);
+  }
+  expect(await stage.state()).toMatchObject({ count: 2 });
+});
+
 test('the key after a double click does not press what has moved under the pointer', async () => {
-  await stage.showNodes([deletable('rows', 'id')], { rows: ['a', 'b', 'c'].map(id => ({ id })) });
+  await stage.showNodes([deletable('rows', 'id')], state());
   await doubleClick('Delete a');
   await stage.page.keyboard.press('Space');
-  expect(await stage.state()).toEqual({ rows: [{ id: 'b' }, { id: 'c' }] });
+  expect(await stage.state()).toMatchObject({ rows: [{ id: 'b' }, { id: 'c' }] });
 });
 
 test('a double click follows a link once', async () => {
@@ -143,15 +158,11 @@ test('a double click follows a link once', async () => {
 
 test('a window takes no click that ends a double click in another one', async () => {
   await stage.showNodes([button('+1', { onClick: count })], { count: 0 });
-  const press = () => stage.page.getByRole('button', { name: '+1' }).click();
-  await press();
-  await stage.page.evaluate(() => {
-    const last = JSON.parse(localStorage.getItem('kivo:last-press') ?? '');
-    localStorage.setItem('kivo:last-press', JSON.stringify({ ...last, page: 'another', at: Date.now() }));
-    window.dispatchEvent(new Event('blur'));
-  });
-  await press();
+  await clickFast('+1', 1);
+  // Presses count for all windows, so this one stands for the other window's. Playwright gives its pages a lasting focus.
+  await stage.page.evaluate(() => globalThis.dispatchEvent(new Event('blur')));
+  await click('+1', 1, 200, 0);
   expect(await stage.state()).toEqual({ count: 1 });
-  await press();
+  await clickFast('+1', 1);
   expect(await stage.state()).toEqual({ count: 2 });
 });

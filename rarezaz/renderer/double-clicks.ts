@@ -4,35 +4,34 @@ const CONTROL = 'a, button, input, select, textarea, summary, [tabindex]';
 /** What a double click opens or starts only once. Anything else, such as an app's "+1", takes both clicks. */
 const ONCE = 'a:not([role=button]), [aria-expanded], [data-once], [data-once] *';
 
-const DIALOG = 'dialog, [role=dialog]';
+/** Most double clicks are faster, and who looks at what has changed takes longer. */
+const DOUBLE_CLICK_MS = 350;
+const DOUBLE_CLICK_PX = 5;
 
 /**
- * Drops the second click of a double click if the first one has put another control under the pointer, such as the next
- * row's "Delete". Nor does that control get the focus, or the next key would press it. Further fast clicks are deliberate,
- * except in a dialog, which they may have opened.
+ * Drops a press that follows another one within 350 ms, at the same place, if the control there isn't the one that took
+ * the last click, such as the next row's "Delete". Nor does that control get the focus, or the next key would press it.
  */
 export function guardDoubleClicks(): void {
-  const isFast = followPresses();
-  // What the last click was on, unless that control or the window has lost the focus since.
+  // What took the last click.
   let clicked: Element | null | undefined;
+  let isFast = false;
   let drops = false;
-  // Whether one of these fast clicks was dropped.
-  let hasDropped = false;
   window.addEventListener(
     'blur',
-    ({ target }) => {
-      // `useRowFocus` takes the focus from a button that now belongs to the next row.
-      if (target === window || target === clicked) clicked = undefined;
+    ({ target, relatedTarget }) => {
+      // Another window is in front, or `useRowFocus` has found that the button now belongs to the next row. A button also
+      // loses the focus when it is disabled.
+      if (!relatedTarget && !(target as HTMLButtonElement).disabled) clicked = undefined;
     },
     true,
   );
   window.addEventListener(
     'mousedown',
     event => {
-      const fast = isFast(event);
-      const isDeliberate = hasDropped && !(event.target as Element).closest(DIALOG);
-      drops = fast && !isDeliberate && controlAt(event) !== clicked;
-      hasDropped = fast && (hasDropped || drops);
+      isFast = followsPress(event);
+      recordPress(event);
+      drops = isFast && controlAt(event) !== clicked;
       if (drops) drop(event);
     },
     true,
@@ -43,7 +42,7 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0) return;
       const control = controlAt(event);
-      if (drops || (event.detail > 1 && control?.matches(ONCE))) drop(event);
+      if (drops || (isFast && control?.matches(ONCE))) drop(event);
       else clicked = control;
     },
     true,
@@ -55,26 +54,21 @@ function drop(event: MouseEvent): void {
   event.stopImmediatePropagation();
 }
 
+/** Shared by all windows, because the first click of a double click may bring another one to the front. */
 const LAST_PRESS = 'kivo:last-press';
-const DOUBLE_CLICK_MS = 500;
-const DOUBLE_CLICK_PX = 5;
 
-/**
- * Returns a function that tells whether a press follows another one fast and at the same place. Chromium's `detail` counts
- * the presses in each window separately, and only to three.
- */
-function followPresses(): (press: MouseEvent) => boolean {
-  const page = Math.random();
-  return ({ detail, screenX, screenY, timeStamp }) => {
-    const at = performance.timeOrigin + timeStamp;
-    const last = JSON.parse(localStorage.getItem(LAST_PRESS) ?? '{}');
-    localStorage.setItem(LAST_PRESS, JSON.stringify({ page, detail, at, screenX, screenY }));
-    const isNear =
-      Math.abs(at - last.at) < DOUBLE_CLICK_MS &&
-      Math.hypot(last.screenX - screenX, last.screenY - screenY) < DOUBLE_CLICK_PX;
-    return detail > 1 || (isNear && (last.page !== page || last.detail === 3));
-  };
+function recordPress(event: MouseEvent): void {
+  localStorage.setItem(LAST_PRESS, JSON.stringify({ at: timeOf(event), x: event.screenX, y: event.screenY }));
 }
+
+function followsPress(event: MouseEvent): boolean {
+  const { at, x, y } = JSON.parse(localStorage.getItem(LAST_PRESS) ?? '{}');
+  return (
+    Math.abs(timeOf(event) - at) < DOUBLE_CLICK_MS && Math.hypot(event.screenX - x, event.screenY - y) < DOUBLE_CLICK_PX
+  );
+}
+
+const timeOf = ({ timeStamp }: Event): number => performance.timeOrigin + timeStamp;
 
 function controlAt({ target }: Event): Element | null {
   const element = target as Element;

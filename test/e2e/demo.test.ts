@@ -27,6 +27,8 @@ afterAll(async () => {
 
 const APP = /^\/app\/list/;
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+/** By keyboard: a click so soon after the one on "Install" or "Update" would be dropped as half of a double click. */
+const run = (launchpad: Page) => button(launchpad, 'Run').press('Enter');
 
 /** Starts the host and opens the example's row in the launchpad. */
 async function start(): Promise<Page> {
@@ -53,7 +55,7 @@ test('an example is installed, used, edited, updated and removed', async () => {
   writeExample('First edition');
   let launchpad = await start();
   await button(launchpad, 'Install').click();
-  await button(launchpad, 'Run').click();
+  await run(launchpad);
   let app = await host.window(APP);
   await app.getByText('Milk').waitFor();
   await app.getByLabel('Name').fill('Bread');
@@ -72,7 +74,7 @@ test('an example is installed, used, edited, updated and removed', async () => {
   launchpad = await start();
   await button(launchpad, 'Update').click();
   await launchpad.getByText('Up to date with the cloud').waitFor();
-  await button(launchpad, 'Run').click();
+  await run(launchpad);
   app = await host.window(APP);
   await app.getByText('Bread').waitFor();
   const image = app.getByAltText('Second edition');

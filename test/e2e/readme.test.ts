@@ -29,7 +29,9 @@ test("the README's app document installs and works as the README says", async ()
   );
   const launchpad = await host.window(/^\/$/);
   await launchpad.getByRole('listitem').getByRole('button', { name: 'Shopping list' }).click();
-  for (const name of ['Install', 'Run']) await launchpad.getByRole('button', { name, exact: true }).click();
+  await launchpad.getByRole('button', { name: 'Install', exact: true }).click();
+  // A click so soon after the last one here would be dropped as half of a double click.
+  await launchpad.getByRole('button', { name: 'Run', exact: true }).press('Enter');
 
   const app = await host.window(/^\/app\/shopping/);
   for (const [index, item] of ['Milk', 'Bread'].entries()) {

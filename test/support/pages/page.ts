@@ -22,6 +22,7 @@ export async function openTestPage(module: string): Promise<TestPage> {
   const page = await browser.newPage();
   page.setDefaultTimeout(60_000);
   await page.route(ORIGIN, route => route.fulfill({ contentType: 'text/html', body: emptyPage(host.files, module) }));
+  await page.addInitScript(separateClicks);
   await page.goto(ORIGIN);
   return {
     page,
@@ -30,6 +31,12 @@ export async function openTestPage(module: string): Promise<TestPage> {
       await own?.stop();
     },
   };
+}
+
+/** Playwright clicks so fast that pages would take separate clicks for a double click, and drop the second one. */
+function separateClicks(): void {
+  const forget = ({ detail }: MouseEvent) => detail === 1 && localStorage.removeItem('kivo:last-press');
+  if (window.top === window) window.addEventListener('mousedown', forget, true);
 }
 
 const emptyPage = (files: string, module: string): string => `<!doctype html>
