@@ -1,3 +1,5 @@
+import { onHostEvent } from '../shared/invoke-host.ts';
+
 /** Whatever takes clicks and the focus, such as a table's row. */
 const CONTROL = 'a, button, input, select, textarea, summary, [tabindex]';
 
@@ -42,11 +44,30 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0) return;
       const control = controlAt(event);
-      if (drops || (isFast && control?.matches(ONCE))) drop(event);
-      else clicked = control;
+      if (drops || (isFast && control?.matches(ONCE))) return drop(event);
+      clicked = control;
+      // A date field opens its calendar after this event.
+      setTimeout(() => control?.matches('input:open') && recordNextMove());
     },
     true,
   );
+}
+
+/** Keeps a double click in one of the desktop's own dialogs from pressing what the dialog has covered. */
+export function guardBelowDialogs(): void {
+  let hasDialog = false;
+  onHostEvent('host:dialog', ({ isOpen }) => {
+    hasDialog = isOpen;
+  });
+  document.documentElement.addEventListener('mouseleave', () => hasDialog && recordNextMove());
+}
+
+/**
+ * The page gets no mouse events from what covers it. When a press has closed that, the pointer appears in the page, and
+ * the press counts as one at this place.
+ */
+function recordNextMove(): void {
+  window.addEventListener('mousemove', recordPress, { capture: true, once: true });
 }
 
 function drop(event: MouseEvent): void {

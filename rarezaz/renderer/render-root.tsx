@@ -6,6 +6,7 @@ import { type IntlConfig, IntlProvider } from 'use-intl';
 import { setPublicBaseUrl } from '#platform/ui-kit/public-base-url.ts';
 import type { HostInfo } from '../shared/api.ts';
 import { AppRoot } from './app-root.tsx';
+import { guardBelowDialogs } from './double-clicks.ts';
 import { guardInput } from './guard-input.ts';
 import { installCloudFetchShim } from './host/cloud-fetch.ts';
 import { renewPageAfterApps } from './routing/renew-page.ts';
@@ -15,6 +16,7 @@ export function renderRoot(container: HTMLElement, host: HostInfo, intl: IntlCon
   renewPageAfterApps();
   setPublicBaseUrl(host.cloud.baseUrl);
   guardInput();
+  guardBelowDialogs();
   // Synchronous, so that the root view subscribes before a host event can make `host` stale.
   flushSync(() =>
     createRoot(container).render(

@@ -116,6 +116,8 @@ export interface HostEvents {
   /** No operation of the app goes on any more with calls that it didn't await. They may have changed the app's data. */
   'operations:ended': { readonly appId: string };
   'host:accent': { readonly accentColor: string | null };
+  /** One of the desktop's own dialogs has opened or closed. */
+  'host:dialog': { readonly isOpen: boolean };
   'host:update-state': UpdateState;
   'host:upgrade-required': { readonly minHostVersion: string | null };
   'cloud:changed': CloudStatus;

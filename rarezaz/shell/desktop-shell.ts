@@ -131,6 +131,8 @@ export interface ShellEvents {
     end: ProcessEnd & { readonly type: string; readonly serviceName?: string; readonly name?: string },
   ];
   'accent-color-changed': [];
+  /** A file dialog or a message box has opened or closed. */
+  dialog: [isOpen: boolean];
 }
 
 export type EndReason = 'clean-exit' | 'abnormal-exit' | 'killed' | 'crashed' | 'oom' | 'launch-failed';

@@ -86,6 +86,7 @@ export function createContext(
   runtime.runners.on('late-calls-ended', appId => broadcast('operations:ended', { appId }));
   runtimeApi.on('session-named', (sessionId, name) => broadcast('session:named', { sessionId, name }));
   watchAccentColor(shell, accentColor => broadcast('host:accent', { accentColor }));
+  shell.on('dialog', isOpen => broadcast('host:dialog', { isOpen }));
   apps.on('removed', (appId, launcher, sessionIds) => {
     integration.forget(appId);
     windows.closeAll(appId);

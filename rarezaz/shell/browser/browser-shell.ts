@@ -335,11 +335,11 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
   // Dialogs and other programs
 
   showOpenDialog(options: OpenDialogOptions): Promise<readonly string[]> {
-    return this.#showFileDialog(options);
+    return this.#reportDialog(this.#showFileDialog(options));
   }
 
   async showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
-    return (await this.#showFileDialog(options))[0];
+    return (await this.#reportDialog(this.#showFileDialog(options)))[0];
   }
 
   async #showFileDialog(dialog: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
@@ -361,7 +361,16 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
     const owner = this.#ownerOf(options);
-    return showMessageBox(options, this.appName, { parent: owner?.frameId, closed: owner?.closed });
+    return this.#reportDialog(showMessageBox(options, this.appName, { parent: owner?.frameId, closed: owner?.closed }));
+  }
+
+  async #reportDialog<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    this.emit('dialog', true);
+    try {
+      return await answer;
+    } finally {
+      this.emit('dialog', false);
+    }
   }
 
   #ownerOf({ parent }: { readonly parent?: ShellWindow }): BrowserWindow | undefined {
