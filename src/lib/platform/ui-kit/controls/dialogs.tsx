@@ -90,10 +90,6 @@ function QuestionDialog(question: Question): ReactNode {
       role="alertdialog"
       aria-labelledby={messageId}
       className="m-auto w-96 max-w-[calc(100vw-2rem)] rounded-2xl border bg-shell-surface p-5 text-shell-fg shadow-2xl backdrop:bg-black/30"
-      onKeyDown={event => {
-        // The Enter that opened the dialog may still be held.
-        if (event.repeat && event.key === 'Enter') event.preventDefault();
-      }}
       // A menu that asked the question stays open.
       onMouseDown={event => event.stopPropagation()}
       onClose={event => answer(event.currentTarget.returnValue === 'yes' ? (text.current?.value ?? '') : null)}

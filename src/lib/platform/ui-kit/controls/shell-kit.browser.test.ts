@@ -87,7 +87,7 @@ test('confirm and askForText resolve with the answer, or with false and null on 
   expect(await focused()).toBe('Ask');
 });
 
-test('Enter does what a dialog asks for, unless it is dangerous or the key is still held', async () => {
+test('Enter does what a dialog asks for, unless it is dangerous', async () => {
   const isFocusVisible = () => opened.page.evaluate(() => document.activeElement?.matches(':focus-visible'));
   for (const [name, initial] of [
     ['Confirm', 'OK'],
@@ -98,13 +98,6 @@ test('Enter does what a dialog asks for, unless it is dangerous or the key is st
     await press('Enter');
   }
   await expect.poll(seen).toEqual([true, false]);
-  await button('Confirm').focus();
-  await opened.page.keyboard.down('Enter');
-  await opened.page.keyboard.down('Enter');
-  expect(await focused()).toBe('OK');
-  await opened.page.keyboard.up('Enter');
-  await press('Escape');
-  await expect.poll(seen).toEqual([true, false, false]);
 });
 
 test('a button that its own click disables keeps the focus until the user moves on', async () => {

@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ComponentNode } from '#platform/dsl/components/node.ts';
+import { setState } from '#test/documents/actions.ts';
+import { type AppStage, openAppStage } from '#test/support/pages/app-stage.ts';
+
+let stage: AppStage;
+beforeAll(async () => {
+  stage = await openAppStage();
+});
+afterAll(() => stage.close());
+
+const count = setState('count', '{{ state.count + 1 }}');
+const table = (props: object) => ({
+  type: 'Table',
+  source: '{{ [{ id: "a" }] }}',
+  columns: [{ field: 'id' }],
+  ...props,
+});
+
+async function holdEnter(selector: string): Promise<void> {
+  const { page } = stage;
+  await page.locator(selector).focus();
+  for (let press = 0; press < 4; press++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+}
+
+test.each<[string, ComponentNode, string]>([
+  ['a button', { type: 'Button', label: '+1', onClick: count }, 'button'],
+  ['a table row', table({ onRowClick: count }), 'tbody tr'],
+])('a held Enter presses %s once', async (_title, node, selector) => {
+  await stage.showNodes([node], { count: 0 });
+  await holdEnter(selector);
+  expect(await stage.state()).toEqual({ count: 1 });
+});
+
+test('a held Enter does not answer the question that it brings up', async () => {
+  await stage.showNodes([table({ rowActions: [{ label: 'Delete', confirm: true, onClick: count }] })]);
+  await holdEnter('tbody button');
+  expect(await stage.page.getByRole('alertdialog').count()).toBe(1);
+});
+
+test('a held Enter adds lines to a text', async () => {
+  await stage.showNodes([{ type: 'Textarea', label: 'Text', bindTo: 'text' }]);
+  await holdEnter('textarea');
+  expect(await stage.state()).toEqual({ text: '\n\n\n\n' });
+});
