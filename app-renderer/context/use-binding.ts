@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffect, useEffectEvent } from 'react';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { useRuntimeStore, useRuntimeStoreApi } from '#platform/runtime/react/runtime-hooks.ts';
 import { readPath } from '#platform/runtime/state/paths.ts';
@@ -35,11 +35,17 @@ export function useBinding({ node: { bindTo, onChange }, evalCtx, dispatch }: Bo
 
 /**
  * Calls back after each write of a node's value or of a record around it. The value may stay the same, as when another
- * record that has none is opened.
+ * record that has none is opened. While the user is typing in the field, such a write comes from the app's own actions.
  */
-export function useWritten({ bindTo }: BoundNode, onWritten: () => void): void {
+export function useWritten(
+  { bindTo }: BoundNode,
+  field: RefObject<HTMLInputElement | null>,
+  onWritten: (field: HTMLInputElement) => void,
+): void {
   const store = useRuntimeStoreApi();
-  const written = useEffectEvent(onWritten);
+  const written = useEffectEvent(() => {
+    if (field.current && field.current !== document.activeElement) onWritten(field.current);
+  });
   useEffect(
     () =>
       store.subscribe(({ lastWrite }, before) => {

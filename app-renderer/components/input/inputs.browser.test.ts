@@ -16,6 +16,8 @@ const onChange = [
   { type: 'state.set', target: 'received', value: '{{ this.value }}' },
   { type: 'state.set', target: 'found', value: '{{ state.form.x }}' },
 ];
+/** An author may not know that `bindTo` is enough. */
+const writingBack = [...onChange, { type: 'state.set', target: 'form.x', value: '{{ this.value }}' }];
 const bound = { label: 'X', bindTo: 'form.x', onChange };
 const options = ['a', 'b', { value: 3, label: 'Three' }];
 
@@ -51,6 +53,7 @@ const CHANGES: readonly Change[] = [
   { node: { type: 'Textarea' }, act: fill('two\nlines'), to: 'two\nlines' },
   { node: { type: 'NumberInput' }, act: type('1.05'), to: 1.05 },
   { node: { type: 'NumberInput' }, act: type('-2'), to: -2 },
+  { node: { type: 'NumberInput', onChange: writingBack }, act: type('-2'), to: -2 },
   { node: { type: 'NumberInput' }, act: type('1e3'), to: 1000 },
   { node: { type: 'NumberInput' }, act: fill('13'), from: '12', to: 13 },
   { node: { type: 'NumberInput' }, act: fill(''), from: 5, to: undefined },

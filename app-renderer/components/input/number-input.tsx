@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import type { ComponentRendererProps } from '#app-renderer/context/component-props.ts';
 import { useBinding, useWritten } from '#app-renderer/context/use-binding.ts';
 import { toDisplayText } from '#platform/dsl/expression/values.ts';
@@ -22,16 +22,17 @@ export function NumberInputComponent(props: Props): ReactNode {
   const { value, write } = useBinding(props);
   // What the user typed stays while it means the stored value: "1," must not turn into "1".
   const [draft, setDraft] = useState<{ readonly text: string; readonly value: number | undefined }>();
+  const input = useRef<HTMLInputElement>(null);
   // A text that is no number belongs to one record, and the next one may have no value either.
-  useWritten(node, () => setDraft(previous => (previous?.value === undefined ? undefined : previous)));
+  useWritten(node, input, () => setDraft(previous => (previous?.value === undefined ? undefined : previous)));
   const stored = typeof value === 'number' ? formatNumberText(value) : toDisplayText(value);
   const text = draft && draft.value === value ? draft.text : stored;
   const number = typeof value === 'number' ? value : text === '' ? undefined : parseNumberText(text);
 
   const change = (text: string) => {
     const value = parseNumberText(text);
-    write(value);
     setDraft({ text, value });
+    write(value);
   };
   const step = (direction: number) => {
     const next = stepped(number, direction, node);
@@ -50,6 +51,7 @@ export function NumberInputComponent(props: Props): ReactNode {
         <div className="group/number relative">
           <input
             {...naming}
+            ref={input}
             role="spinbutton"
             inputMode="decimal"
             autoComplete="off"

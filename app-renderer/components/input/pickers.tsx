@@ -16,8 +16,8 @@ function Picker(props: PickerProps): ReactNode {
   const [value, change] = useInput(props, INPUT_VALUES[node.type]);
   const input = useRef<HTMLInputElement>(null);
   // A half-typed date has no value, so React would leave it there for the next record.
-  useWritten(node, () => {
-    if (input.current?.value === '' && input.current !== document.activeElement) input.current.value = '';
+  useWritten(node, input, field => {
+    if (field.value === '') field.value = '';
   });
   return (
     <Field {...props}>
