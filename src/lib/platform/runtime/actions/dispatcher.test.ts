@@ -186,6 +186,17 @@ test.each<[string, Partial<OperationCall>, unknown, string[]]>([
   expect(toasts()).toEqual(shown);
 });
 
+test('the file that the user chooses is written after a second dialog that never opened', async () => {
+  const { store, run, answers } = answeredSession();
+  const runs = [1, 2].map(() => run(call({ operation: 'platform.rarezaz.pick', writeTo: 'state.r' })));
+  answers[1]?.resolve({ result: { cancelled: true, paths: [] } });
+  await runs[1];
+  const chosen = { cancelled: false, paths: ['/a'] };
+  answers[0]?.resolve({ result: chosen });
+  await runs[0];
+  expect(store.getState().state.r).toEqual(chosen);
+});
+
 test('the text of an older call is not streamed over that of a later one', async () => {
   const streams = [new FedStream<AiStreamFrame>(), new FedStream<AiStreamFrame>()] as const;
   const waiting = [...streams];

@@ -67,7 +67,8 @@ function resultWriter({ store, local, chainTail }: StepDeps): CallDeps['write'] 
     const latest = Math.max(call, writers.get(target) ?? 0);
     if (target.startsWith(STATE_PREFIX)) {
       if (latest > call && !readsTarget(chainTail, target)) return;
-      writers.set(target, latest);
+      // While a file dialog is open, another one counts as cancelled. The user's answer is yet to come.
+      if (fieldAt(value, 'cancelled') !== true) writers.set(target, latest);
     }
     applyWriteTarget(store, local, target, value);
   };
