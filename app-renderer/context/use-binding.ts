@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { useRuntimeStore, useRuntimeStoreApi } from '#platform/runtime/react/runtime-hooks.ts';
-import { readPath } from '#platform/runtime/state/paths.ts';
+import { isWithin, readPath } from '#platform/runtime/state/paths.ts';
 import type { RendererTools } from './component-props.ts';
 
 interface BoundNode {
@@ -49,7 +49,7 @@ export function useWritten(
   useEffect(
     () =>
       store.subscribe(({ lastWrite }, before) => {
-        if (lastWrite !== before.lastWrite && `${bindTo}.`.startsWith(`${lastWrite.path}.`)) written();
+        if (lastWrite !== before.lastWrite && bindTo && isWithin(bindTo, lastWrite.path)) written();
       }),
     [store, bindTo],
   );

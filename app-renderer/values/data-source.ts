@@ -4,6 +4,7 @@ import { type ContextRead, contextReadsOf } from '#platform/dsl/expression/refer
 import { interpolate } from '#platform/dsl/expression/templates.ts';
 import { keepEqualRows } from '#platform/runtime/queries/keep-equal-rows.ts';
 import { useRuntimeStore } from '#platform/runtime/react/runtime-hooks.ts';
+import { isWithin, pathsIn } from '#platform/runtime/state/paths.ts';
 
 /** Evaluates a node's `source`. Anything but an array counts as empty. */
 export function readList(source: string | undefined, evalCtx: EvalContext): readonly unknown[] {
@@ -43,7 +44,7 @@ export function useLoadStatus(template: string, evalCtx: EvalContext): LoadStatu
 
 /** Whether a template reads the state at a path, or something in it. */
 const readsState = (template: string, path: string): boolean =>
-  template.split(/[^\p{L}\p{N}_$.]+/u).some(name => `${name}.`.startsWith(`state.${path}.`));
+  pathsIn(template).some(read => isWithin(read, `state.${path}`));
 
 /** Whether a collection or a query among these reads is loading. */
 export const isLoading = (reads: readonly ContextRead[], evalCtx: EvalContext): boolean =>

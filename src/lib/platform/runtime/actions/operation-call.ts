@@ -4,7 +4,7 @@ import { valueReferencesIdentifier } from '#platform/dsl/expression/references.t
 import { resolveValueDeep } from '#platform/dsl/expression/templates.ts';
 import { refuseLostFilter } from '#platform/dsl/lost-filter.ts';
 import type { ActionList, OperationCall } from '#platform/dsl/primitives/actions.ts';
-import { readPath } from '../state/paths.ts';
+import { isWithin, pathsIn, readPath } from '../state/paths.ts';
 import type { RuntimeStore } from '../state/store.ts';
 import { applyWriteTarget, STATE_PREFIX } from '../state/write-target.ts';
 import { browserRuntimeTransport } from '../transport/browser-transport.ts';
@@ -76,9 +76,7 @@ function resultWriter({ store, local, chainTail }: StepDeps): CallDeps['write'] 
 
 /** Whether actions mention the path, something in it, or a record around it. */
 const readsTarget = (actions: ActionList, target: string): boolean =>
-  JSON.stringify(actions)
-    .split(/[^\p{L}\p{N}_$.]+/u)
-    .some(name => `${name}.`.startsWith(`${target}.`) || `${target}.`.startsWith(`${name}.`));
+  pathsIn(JSON.stringify(actions)).some(read => isWithin(read, target) || isWithin(target, read));
 
 function refetchEverywhere({ qm, transport, appId, signal }: StepDeps): void {
   // After a switch, the window shows another session.

@@ -9,6 +9,12 @@ export const FORBIDDEN_PATH_KEYS: ReadonlySet<string> = new Set(['__proto__', 'c
 /** The value at a dotted path, or undefined if a segment is missing. */
 export const readPath = (root: unknown, path: string): unknown => path.split('.').reduce(readKey, root);
 
+/** Whether a dotted path is the other one, or lies in it. */
+export const isWithin = (path: string, outer: string): boolean => `${path}.`.startsWith(`${outer}.`);
+
+/** The dotted paths that a text mentions, such as "state.form.name", among other words. */
+export const pathsIn = (text: string): readonly string[] => text.split(/[^\p{L}\p{N}_$.]+/u);
+
 /**
  * Returns a copy of `root` with the value set at a dotted path. Only the objects and arrays along the path are copied.
  * For a forbidden path it returns `root` itself.
