@@ -86,7 +86,8 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
 function scrollContentToTop(list: HTMLElement): void {
   const shell = list.closest('[data-kivo-window-shell]');
   for (const element of shell?.querySelectorAll(':not([role=log])') ?? []) {
-    if (list.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) element.scrollTop = 0;
+    // Equal only outside the list, which may have thousands of rows.
+    if (list.compareDocumentPosition(element) === Node.DOCUMENT_POSITION_FOLLOWING) element.scrollTop = 0;
   }
 }
 
