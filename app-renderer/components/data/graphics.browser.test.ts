@@ -221,8 +221,8 @@ test('a map moves only for other places, and keeps its popup open', async () => 
   await pins.nth(2).waitFor();
   const fitted = await view();
   await page.locator('.leaflet-container').press('+');
+  await expect.poll(view).not.toEqual(fitted);
   const chosen = await view();
-  expect(chosen).not.toEqual(fitted);
   await pins.nth(1).press('Enter');
   await expect.poll(popup).toEqual(['7 seen']);
   expect(await view()).toEqual(chosen);
