@@ -232,6 +232,15 @@ test('a body goes on after its answer while it makes calls that it does not awai
   expect([children.length, onLateCalls.mock.calls.length]).toEqual([1, 2]);
 });
 
+test('a run whose late calls end while the host is busy keeps its answer', async () => {
+  const executor = fakeRunner(`process.on('message', ({ id }) => {
+    process.send({ t: 'done', id, envelope: '{"ok":true,"value":1}', hasLateCalls: true });
+    process.send({ t: 'end', id });
+  }).send({ t: 'ready' });`);
+  const answers = Array.from({ length: 20 }, () => run(executor, ''));
+  expect(await Promise.all(answers)).toEqual(answers.map(() => ({ ok: true, value: 1 })));
+});
+
 test('calls made after a run has ended are ignored', async () => {
   const executor = createRarezazOpExecutor(shell);
   const dispatch = vi.fn(echo.dispatch);

@@ -151,7 +151,7 @@ export class ProcessOpExecutor implements OpExecutor {
   #receive(child: Child, message: unknown): void {
     if (isMessage(message, 'dispatch')) void this.#dispatch(child, message);
     else if (isMessage(message, 'done')) void this.#finish(child, message);
-    else if (isMessage(message, 'end')) child.runs.get(message.id)?.finish(CLOSED);
+    else if (isMessage(message, 'end')) void this.#end(child, message);
   }
 
   /** Waits for the run's un-awaited calls to start, so that its caller sees their effects. */
@@ -162,6 +162,13 @@ export class ProcessOpExecutor implements OpExecutor {
     const outcome = readEnvelope(envelope, this.#options);
     if (hasLateCalls) run.answer(outcome);
     else run.finish(outcome);
+  }
+
+  /** Follows "done", possibly at once, so it waits for the same. */
+  async #end(child: Child, { id }: Message<'end'>): Promise<void> {
+    const run = child.runs.get(id);
+    await run?.callsStarted;
+    run?.finish(CLOSED);
   }
 
   async #dispatch(child: Child, { id, callId, method, params }: Message<'dispatch'>): Promise<void> {
