@@ -54,7 +54,7 @@ export const TableRow = memo(function TableRow(props: TableRowProps): ReactNode 
   const clickByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
     event.preventDefault();
-    click();
+    if (!event.repeat) click();
   };
   return (
     <tr
