@@ -44,13 +44,14 @@ export function guardDoubleClicks(): void {
       // Keys and scripts click with a `detail` of 0.
       if (event.detail === 0) return;
       const control = controlAt(event);
-      if (drops || (isFast && control?.matches(ONCE))) return drop(event);
-      clicked = control;
-      // A date field opens its calendar after this event.
-      setTimeout(() => control?.matches('input:open') && recordNextMove());
+      if (drops || (isFast && control?.matches(ONCE))) drop(event);
+      else clicked = control;
     },
     true,
   );
+  // A date field opens its calendar after these events.
+  const watchCalendar = () => setTimeout(() => document.activeElement?.matches('input:open') && recordNextMove());
+  for (const type of ['click', 'keydown']) window.addEventListener(type, watchCalendar, true);
 }
 
 /** Keeps a double click in one of the desktop's own dialogs from pressing what the dialog has covered. */
