@@ -59,7 +59,10 @@ List: to tick off an item, use a Button. The \`options\` may also come from a \`
 if 2 and 1 are chosen, \`state.adults + state.kids\` is "21". Calculate with \`state.adults * 1\`.
 
 A Select without a \`placeholder\` shows its first option, and a Slider its \`min\`, but nothing is kept until the person changes
-them. Put such values into \`session.initialState\`, and set them again when you clear the form.`,
+them. Put such values into \`session.initialState\`, and set them again when you clear the form.
+
+A number, day or time that the person clears is a missing value, and \`patch\` leaves such fields of a row as they were. So
+save it as \`"{{ state.form.day ?? null }}"\`.`,
   container: 'Dialogs and tooltips',
   action: 'Buttons and links',
   ai: 'AI',
