@@ -423,6 +423,8 @@ test('failures show where they belong: the open, the draft, the workspace and Ru
   served.set('workspace', workspace({ slug: 'shop', viewCount: 0, forkCount: 0 }));
   await button('Retry').click();
   await stage.page.getByRole('heading', { name: 'Shop', level: 1 }).waitFor();
+  await button('Run').press('Enter');
+  await text('"Shop" has been updated').waitFor();
 
   await stage.answer('builder.open', 'App not found');
   await stage.page.evaluate(() => window.tested.bridge.emit('host:navigate', { route: '/build/gone' }));

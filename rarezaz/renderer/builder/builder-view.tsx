@@ -105,8 +105,10 @@ function OpenBuilder(props: OpenBuilderProps): ReactNode {
 
   async function openDraft(): Promise<void> {
     const { windowId } = await invokeHost('apps.openWindow', { appId, unlessOld: true });
-    // Asks to close the window that keeps an older draft.
-    if (windowId === null) setInstallResult({ ok: true, app: opened.app, withheld: [], hasOldWindow: true });
+    if (windowId !== null) return;
+    // Asks to close the window that keeps an older draft. The Builder may have named the app since it was opened.
+    const app = { ...opened.app, name: workspace.data?.app.name || opened.app.name };
+    setInstallResult({ ok: true, app, withheld: [], hasOldWindow: true });
   }
 
   function selectTab(next: WorkspaceTab): void {
