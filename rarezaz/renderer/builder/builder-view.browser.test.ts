@@ -475,8 +475,14 @@ test('settings follow the record unless edited, and no older reply hides a chang
       { visibility: 'private', isOpenSource: false },
     ]);
 
-  // The service makes the app public and sets its link, but the answers are lost.
+  // The service renames the app, makes it public and sets its link, but the answers are lost.
   served.delete('');
+  served.set('workspace', workspace({ ...record, name: 'Cafe' }));
+  await name.fill('Cafe');
+  await button('Save').first().click();
+  await stage.page.getByRole('heading', { name: 'Cafe', level: 1 }).waitFor();
+  await description.fill('Cakes');
+  expect(await text('Save failed').count()).toBe(0);
   served.set('workspace', { ...workspace({ ...record, visibility: 'public' }), ownerUsername: 'ada' });
   await button('Public').click();
   await text("Couldn't change visibility, please try again.").waitFor();

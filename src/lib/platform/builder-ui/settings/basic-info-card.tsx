@@ -23,11 +23,14 @@ export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
   const [isSaving, whileSaving] = useBusy();
   const [isSaved, setIsSaved] = useFlash();
   const [hasFailed, setHasFailed] = useState(false);
+  const hasChanges = Object.keys(changes).length > 0;
+  // The record that is loaded after a failure has them if only the answer was lost.
+  if (hasFailed && !hasChanges) setHasFailed(false);
 
   async function saveBasicInfo(): Promise<void> {
     setIsSaved(false);
     setHasFailed(false);
-    if ((await patchApp(app.id, changes)) !== true) return setHasFailed(true);
+    if ((await onPatch({}, patchApp(app.id, changes))) !== true) return setHasFailed(true);
     void onPatch({ ...changes, ...(changes.description === '' && { description: null }) });
     endEdits();
     setIsSaved(true);
@@ -73,7 +76,7 @@ export function BasicInfoCard({ app, onPatch }: AppEditorProps): ReactNode {
         </select>
       </SettingsRow>
       <SaveFooter
-        canSave={Object.keys(changes).length > 0 && changes.name !== ''}
+        canSave={hasChanges && changes.name !== ''}
         isSaving={isSaving}
         hasFailed={hasFailed}
         savedMark={isSaved && t('saved')}
