@@ -483,10 +483,14 @@ test('settings follow the record unless edited, and no older reply hides a chang
   await stage.page.getByRole('heading', { name: 'Cafe', level: 1 }).waitFor();
   await description.fill('Cakes');
   expect(await text('Save failed').count()).toBe(0);
-  served.set('workspace', { ...workspace({ ...record, visibility: 'public' }), ownerUsername: 'ada' });
+  const reloaded = Promise.withResolvers<object>();
+  served.set('workspace', reloaded.promise);
   await button('Public').click();
-  await text("Couldn't change visibility, please try again.").waitFor();
+  const error = text("Couldn't change visibility, please try again.");
+  await error.waitFor();
+  reloaded.resolve({ ...workspace({ ...record, visibility: 'public' }), ownerUsername: 'ada' });
   await expect.poll(isPublic).toBe('true');
+  expect(await error.count()).toBe(0);
   served.set('workspace', { ...workspace({ ...record, slugLocked: true }), ownerUsername: 'ada' });
   await stage.page.getByLabel('URL slug').last().fill('shop');
   await button('Set link').click();

@@ -43,16 +43,16 @@ function AccessRows({ app, onPatch }: AppEditorProps): ReactNode {
   const t = useTranslations('console.detail');
   const hasPublicSharing = useContext(PublicSharingContext);
   const offersRemix = useContext(RemixEnabledContext) && hasPublicSharing;
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ readonly visibility: AppVisibility; readonly text: string }>();
 
   const save = (fields: AppFields) => onPatch(fields, patchApp(app.id, fields));
 
   async function changeVisibility(visibility: AppVisibility): Promise<void> {
     if (visibility === app.visibility) return;
-    setError(null);
+    setFailure(undefined);
     const result = await save(visibility === 'private' ? { visibility, isOpenSource: false } : { visibility });
-    if (result === true) setError(null);
-    else setError(t(result === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed'));
+    const text = t(result === 'public_restricted' ? 'share.publicRestricted' : 'share.visibilityFailed');
+    setFailure(result === true ? undefined : { visibility, text });
   }
 
   return (
@@ -66,7 +66,8 @@ function AccessRows({ app, onPatch }: AppEditorProps): ReactNode {
             { value: 'private', label: t('share.private') },
           ]}
         />
-        <SettingsNotice>{error}</SettingsNotice>
+        {/* The change may have taken place, and only its answer been lost. */}
+        <SettingsNotice>{failure?.visibility !== app.visibility && failure?.text}</SettingsNotice>
       </SettingsRow>
       {app.visibility === 'private' ? (
         <div className="py-3.5">
