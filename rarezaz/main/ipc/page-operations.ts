@@ -30,9 +30,16 @@ export class PageOperations {
     this.#pending.set(documentId, pending + 1);
     try {
       if (!name.startsWith('platform.db.')) return await operation();
-      if (!/\.(query|aggregate)$/.test(name)) return await this.#writes.run(documentId, operation);
+      if (!/\.(query|aggregate)$/.test(name)) {
+        return await this.#writes.run(documentId, async () => {
+          // Let other pages' calls run in between.
+          await nextTurn();
+          return operation();
+        });
+      }
+      // A read sees the earlier writes, so these begin first.
+      await this.#writes.run(documentId, async () => {});
       return await this.#reads.run(documentId, async () => {
-        // Let other pages' calls run in between.
         await nextTurn();
         await page.hasCaughtUp();
         return operation();
