@@ -73,7 +73,8 @@ const bench: Bench = async () => {
   ];
   const figures: Figure[] = [];
   for (const [name, work, maxWriteMs = 100] of tasks) {
-    const working = work();
+    // The app's process answers the next call when it has written the log back.
+    const working = work().then(call('query', { limit: 1 }));
     const [reading = 0, writing = 0] = await Promise.all([longestWait(read, working), longestWait(write, working)]);
     const wait = (verb: string) => `longest wait of another app to ${verb} while one ${name}`;
     figures.push({ name: wait('read'), measured: reading, limit: 100, unit: 'ms' });

@@ -46,12 +46,13 @@ function endWithHost(): void {
 
 const received = new ReceivedParts();
 
-async function answer({ task, args }: TaskRequest): Promise<TaskReply> {
+async function answer({ task, args, isWrite }: TaskRequest): Promise<TaskReply> {
+  // A write that is stopped before its reply counts as failed. So the log is written back after that.
+  local.sqlite.exec(`PRAGMA wal_autocheckpoint = ${isWrite ? 0 : 1000}`);
   try {
     const bytes = received.take();
     const values: unknown[] = args.map(arg => (arg === null ? bytes : JSON.parse(arg)));
     const result: unknown = await Reflect.apply(TASKS[task], undefined, values);
-    tryToTruncateLog();
     for (const part of partsOf(Buffer.from(JSON.stringify(result) ?? 'null'))) process.send?.(part);
     return { preview: previewValue(result) };
   } catch (error) {
@@ -93,5 +94,6 @@ function unwrittenBytes(): number {
 
 process.on('message', async (message: TaskRequest | TaskPart) => {
   if ('part' in message) received.add(message);
-  else process.send?.(await answer(message));
+  // Only after writes: otherwise, one app's reads would wait while they write back another's large change.
+  else process.send?.(await answer(message), () => message.isWrite && tryToTruncateLog());
 });

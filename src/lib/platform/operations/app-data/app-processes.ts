@@ -40,6 +40,7 @@ export class ReceivedParts {
 
 export interface TaskRequest {
   readonly task: TaskName;
+  readonly isWrite: boolean;
   /** Each is JSON, or null for the one that is bytes. */
   readonly args: readonly (string | null)[];
 }
@@ -223,7 +224,7 @@ class AppProcess {
     const bytes = args.find(arg => arg instanceof Uint8Array);
     if (bytes) for (const part of partsOf(bytes)) await this.#send(part);
     const texts = args.map(arg => (arg === bytes && bytes ? null : (JSON.stringify(arg) ?? 'null')));
-    void this.#send({ task, args: texts });
+    void this.#send({ task, args: texts, isWrite });
     return running.promise;
   }
 

@@ -221,15 +221,15 @@ test('a call that runs out of memory fails alone', async () => {
 });
 
 test('a large write leaves no large log, whether it succeeds or fails', async () => {
-  const log = () => statSync(join(folder, 'data.db-wal')).size;
+  const untilShort = () => vi.waitFor(() => expect(statSync(join(folder, 'data.db-wal')).size).toBeLessThan(1_000_000));
   const rows = [{ text: 'x'.repeat(20_000_000) }];
   await call('insert', { rows });
-  expect(log()).toBeLessThan(1_000_000);
+  await untilShort();
   data.sqlite.exec(
     `CREATE TRIGGER no_more AFTER INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'CHECK constraint failed'); END`,
   );
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'check_violation' });
-  expect(log()).toBeLessThan(1_000_000);
+  await untilShort();
 });
 
 test('a call waits for no reader, however large the log is', async () => {
@@ -237,6 +237,7 @@ test('a call waits for no reader, however large the log is', async () => {
   const other = new DatabaseSync(join(folder, 'data.db'));
   other.exec(`BEGIN; SELECT count(*) FROM ${table}`);
   data.sqlite.exec(`CREATE TABLE large AS SELECT zeroblob(6000000)`);
+  expect(await call('update', { where: { n: 7 }, patch: { n: 8 } })).toEqual({ updated: 1 });
   expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
   other.close();
 });
