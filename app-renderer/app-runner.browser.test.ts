@@ -12,7 +12,6 @@ beforeAll(async () => {
     async runOperation({ operation, origin }) {
       calls.push(`${operation} (${origin})`);
       if (operation === 'slow') await slow.promise;
-      if (operation === 'platform.db.query') return [{}, {}];
       return calls.length;
     },
   });
@@ -69,27 +68,6 @@ test('onCreate runs once for each session, and onMount once for each page', asyn
   calls.length = 0;
   await stage.show(spec, { initialState: stage.saved.at(-1) });
   await expect.poll(() => calls).toEqual(['one (mount)']);
-});
-
-test('actions read collections that the page does not show', async () => {
-  await stage.show({
-    data: { collections: { bills: { schema: {} } } },
-    pages: {
-      home: {
-        type: 'Page',
-        children: [
-          {
-            type: 'Button',
-            label: 'Add',
-            onClick: [{ type: 'ui.toast', message: 'Bill {{ collection.bills.count + 1 }}' }],
-          },
-        ],
-      },
-    },
-  });
-  expect(calls).toEqual([]);
-  await press('Add');
-  await stage.page.getByText('Bill 3').waitFor();
 });
 
 test('a pending change is saved when the window closes', async () => {

@@ -126,8 +126,11 @@ ${codeBlock(expressionExamples())}
 ## Actions
 
 A list of actions runs in order, and each reads what those before it wrote to \`state\` and \`$\`. Rows that they changed may
-still read as before, and so may a query whose \`params\` have just changed: let the operation that stores a total calculate
-it. An operation that fails ends the list. There is no "if": choose within a value, as in
+still read as before, and so may a query whose \`params\` have just changed. A page loads only the collections and queries
+that it shows, so an action that reads another one may find it empty: \`{{ collection.bills.count + 1 }}\` would number each
+bill 1. Let the operation that stores a total or a number calculate it.
+
+An operation that fails ends the list. There is no "if": choose within a value, as in
 \`{{ state.done ? 'Open' : 'Done' }}\`, show one of two buttons with \`showIf\`, or let an operation of the app decide.
 
 ${Action.options.filter(isAuthorable).map(describeAction).join('\n\n')}

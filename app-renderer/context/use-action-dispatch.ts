@@ -1,9 +1,8 @@
 import { useCallback, useMemo } from 'react';
-import { AccessorRecord, type EvalContext } from '#platform/dsl/expression/context.ts';
+import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { dispatch } from '#platform/runtime/actions/dispatcher.ts';
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
-import { isWithin, pathsIn } from '#platform/runtime/state/paths.ts';
 import type { ActionDispatch, ActionOptions } from './component-props.ts';
 
 /**
@@ -25,29 +24,13 @@ export function useRunActions(): RunActions {
         deps.store.getState().pushToast(deps.t('readOnlyShare'), 'info');
         return Promise.resolve();
       }
-      const start = () => {
-        const evalCtx = { ...renderContext(), this: item, ...(scope && { $: scope }) };
-        return dispatch(actions, { ...deps, evalCtx, origin });
-      };
-      const unloaded = unloadedCollections(actions, renderContext());
-      const run = unloaded.length > 0 ? deps.qm.prewarmCollections(unloaded).then(start) : start();
+      const evalCtx = { ...renderContext(), this: item, ...(scope && { $: scope }) };
+      const run = dispatch(actions, { ...deps, evalCtx, origin });
       run.catch(error => console.error('[kivo] actions failed:', error));
       return run;
     },
     [deps, readOnly, renderContext],
   );
-}
-
-/**
- * The collections that actions read, but that the page hasn't loaded, since it shows nothing of them. They would read as
- * empty, so that a button numbers each new invoice 1.
- */
-function unloadedCollections(actions: ActionList | undefined, { collection }: EvalContext): readonly string[] {
-  if (!actions || !(collection instanceof AccessorRecord)) return [];
-  const { names, peek, errorOf } = collection;
-  const unloaded = Array.from(names).filter(name => peek?.(name) === undefined && errorOf?.(name) === undefined);
-  const paths = unloaded.length > 0 ? pathsIn(JSON.stringify(actions)) : [];
-  return unloaded.filter(name => paths.some(path => isWithin(path, `collection.${name}`)));
 }
 
 /** Runs actions in `evalCtx` unless another context is given. */
