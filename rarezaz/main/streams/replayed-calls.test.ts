@@ -37,3 +37,14 @@ test.each([
   const isReplay = runs.length === 0;
   expect([call('c'), item('session-renamed')].map(event => calls.hold(event))).toEqual([isReplay, isReplay]);
 });
+
+test('a call whose answer waits to be read by a busy host does not run again', () => {
+  const run = vi.fn();
+  const calls = new ReplayedCalls(run);
+  calls.hold(call('a'));
+  // Overdue timers fire once before the host reads on.
+  vi.advanceTimersToNextTimer();
+  calls.hold(item('tool-result'));
+  vi.advanceTimersByTime(ANSWER_MS);
+  expect(run).not.toHaveBeenCalled();
+});

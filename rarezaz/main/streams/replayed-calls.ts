@@ -2,6 +2,8 @@ import type { AgentStreamItem } from '#platform/runtime/transport/transport.ts';
 
 /** In a replay, what followed a call comes right behind it. */
 export const ANSWER_MS = 1000;
+/** The wait is split up, because after other work an overdue timer fires before the host reads on. */
+const ANSWER_STEPS = 10;
 
 const ENDS = ['done', 'error'];
 const GOES_ON = ['assistant-text', 'thinking', 'tool-result', 'result'];
@@ -12,7 +14,6 @@ const GOES_ON = ['assistant-text', 'thinking', 'tool-result', 'result'];
  */
 export class ReplayedCalls {
   readonly #run: (call: AgentStreamItem) => void;
-  #timer: NodeJS.Timeout | undefined;
   /** Undefined once the agent has waited for a call: from then on, the turn is live. */
   #held: AgentStreamItem[] | undefined = [];
   #openTools = 0;
@@ -26,9 +27,9 @@ export class ReplayedCalls {
     if (!this.#held) return false;
     const type: string = item.ev.type;
     if (type === 'device-tool-call') {
-      clearTimeout(this.#timer);
-      this.#timer = setTimeout(() => this.#runHeld(), ANSWER_MS);
-      return this.#held.push(item) > 0;
+      this.#held.push(item);
+      this.#awaitAnswer(item);
+      return true;
     }
     // The session may have got another name since.
     if (type === 'session-renamed') return true;
@@ -39,10 +40,13 @@ export class ReplayedCalls {
     return false;
   }
 
-  #runHeld(): void {
-    const calls = this.#held;
-    if (!calls?.length) return;
-    this.#held = undefined;
-    for (const call of calls) this.#run(call);
+  #awaitAnswer(latest: AgentStreamItem, stepsLeft = ANSWER_STEPS): void {
+    setTimeout(() => {
+      const calls = this.#held;
+      if (calls?.at(-1) !== latest) return;
+      if (stepsLeft > 1) return this.#awaitAnswer(latest, stepsLeft - 1);
+      this.#held = undefined;
+      for (const call of calls) this.#run(call);
+    }, ANSWER_MS / ANSWER_STEPS);
   }
 }
