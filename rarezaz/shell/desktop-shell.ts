@@ -148,7 +148,7 @@ export interface ShellWindow extends Events<WindowEvents> {
   readonly id: number;
   readonly page: ShellPage;
   readonly isDestroyed: boolean;
-  /** The user has closed the window, but its page may still have something to save. */
+  /** The window has been closed, but its page may still have something to save. */
   readonly isClosing: boolean;
   readonly isVisible: boolean;
   readonly isFocused: boolean;

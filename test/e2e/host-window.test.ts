@@ -85,6 +85,18 @@ test('a window that comes to the front shows what another one of its app has wri
   for (const window of windows) window.close();
 });
 
+test('an app opens anew while its window, closed by a command, still saves', async () => {
+  const closing = await openWindow('app');
+  await run(
+    `addEventListener('beforeunload', () => { for (const end = Date.now() + 1000; Date.now() < end;); })`,
+    closing,
+  );
+  closing.close();
+  const opened = await openWindow('app');
+  await vi.waitFor(() => expect(closing.isDestroyed).toBe(true));
+  expect(opened.isDestroyed).toBe(false);
+});
+
 test('a page shows and reads the files of apps, and saves them by a link', async () => {
   await press(launchpad(), 'x');
   const seen = await run(`

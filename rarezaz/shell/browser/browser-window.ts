@@ -254,6 +254,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   close(): void {
+    this.isClosing = true;
     void this.session.then(session => {
       void session.trySend('Page.close');
       const timer = setTimeout(() => this.#forceClose(session), CLOSE_TIMEOUT_MS).unref();
