@@ -47,6 +47,18 @@ test('opens without the turn state and token usage, and drops an unknown tier', 
   });
 });
 
+test('shows the newest draft if a turn ends during the opening', async () => {
+  const path = '/api/rarezaz/apps/notes/spec';
+  const before = { ...(await device.cloud.ownAppSpec('notes')), liveTurnActive: true };
+  const newest = notesSpec({ pages: { main: { type: 'Page', children: [{ type: 'Text', content: 'New' }] } } });
+  device.service.answerWith(path, () => {
+    device.service.answerWith(path);
+    device.service.addApp(newest);
+    return before;
+  });
+  expect(await openBuilder(device, 'notes')).toMatchObject({ spec: newest, liveTurnActive: false });
+});
+
 test('an incompatible draft opens on the previous install, and fails without one', async () => {
   const previous = await openBuilder(device, 'notes');
   const future = notesSpec({ pages: { main: { type: 'Page', children: [{ type: 'Hologram' }] } } });

@@ -19,6 +19,7 @@ export async function openBuilder(
   services: InstallServices & { readonly sessions: Pick<AppSessions, 'previewSession' | 'viewer'> },
   appId: string,
   sessionId?: string,
+  isRetry = false,
 ): Promise<OpenedBuilder> {
   const { cloud, sessions } = services;
   const draft = await cloud.ownAppSpec(appId);
@@ -38,6 +39,8 @@ export async function openBuilder(
       .catch((error: Error) => ({ live: liveTurnActive, messages: [], failure: error.message })),
     cloud.builderTokenUsage({ appId, sessionId: builderSession.id }).catch(() => EMPTY_TOKEN_STATS),
   ]);
+  // The turn has ended since the draft was loaded, and may have changed it.
+  if (liveTurnActive && !turn.live && !isRetry) return openBuilder(services, appId, sessionId, true);
   return {
     app,
     withheld,
