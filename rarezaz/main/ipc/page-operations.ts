@@ -6,7 +6,6 @@ import { RouteError } from '../errors.ts';
 /** Only a document that calls operations in a loop reaches this. */
 const MAX_PENDING = 100;
 const MAX_READS = 4;
-const MAX_WRITES = 4;
 
 /**
  * Runs the operations that pages call. A document can call them without end, for example with a parallel Tick, and must
@@ -17,8 +16,6 @@ export class PageOperations {
   readonly #pending = new Map<string, number>();
   /** Limited further, because their results may be large. A save must not wait for them: the page may be closing. */
   readonly #reads = new KeyedQueue(MAX_READS);
-  /** Limited apart from them, because other apps' writes must come in between. */
-  readonly #writes = new KeyedQueue(MAX_WRITES);
 
   async run<Result>(page: ShellPage, name: string, operation: () => Promise<Result>): Promise<Result> {
     const { documentId } = page;
@@ -29,17 +26,9 @@ export class PageOperations {
     }
     this.#pending.set(documentId, pending + 1);
     try {
-      if (!name.startsWith('platform.db.')) return await operation();
-      if (!/\.(query|aggregate)$/.test(name)) {
-        return await this.#writes.run(documentId, async () => {
-          // Let other pages' calls run in between.
-          await nextTurn();
-          return operation();
-        });
-      }
-      // A read sees the earlier writes, so these begin first.
-      await this.#writes.run(documentId, async () => {});
+      if (!/^platform\.db\.(query|aggregate)$/.test(name)) return await operation();
       return await this.#reads.run(documentId, async () => {
+        // Let other pages' calls run in between.
         await nextTurn();
         await page.hasCaughtUp();
         return operation();
