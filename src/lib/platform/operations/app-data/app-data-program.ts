@@ -22,6 +22,7 @@ import { TASKS } from './tasks.ts';
 
 /** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
 const MAX_LOG_BYTES = 5_000_000;
+const IDLE_MS = 1000;
 
 escapeLog();
 endWithHost();
@@ -76,7 +77,7 @@ function tryToTruncateLog(): boolean {
   if (size < MAX_LOG_BYTES) return true;
   try {
     // The first does most of the work, while others can write. The second would keep them from it while it waits for
-    // readers, so it doesn't wait: the next large change tries again.
+    // readers, so it doesn't wait: an idle process tries again.
     local.sqlite.exec('PRAGMA wal_checkpoint(PASSIVE); PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE)');
     return true;
   } catch {
@@ -92,8 +93,15 @@ function unwrittenBytes(): number {
   return Number(pages.get()?.bytes) - statSync(database).size;
 }
 
+let idleTimer: NodeJS.Timeout | undefined;
+
 process.on('message', async (message: TaskRequest | TaskPart) => {
-  if ('part' in message) received.add(message);
-  // Only after writes: otherwise, one app's reads would wait while they write back another's large change.
-  else process.send?.(await answer(message), () => message.isWrite && tryToTruncateLog());
+  if ('part' in message) return received.add(message);
+  clearTimeout(idleTimer);
+  process.send?.(await answer(message), () => {
+    // Only after writes: otherwise, one app's reads would wait while they write back another's large change.
+    if (message.isWrite) tryToTruncateLog();
+    // A reader may have been in the way. What stays in the log, the host's own thread would have to write back.
+    idleTimer = setTimeout(tryToTruncateLog, IDLE_MS);
+  });
 });

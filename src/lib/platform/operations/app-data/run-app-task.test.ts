@@ -231,16 +231,18 @@ test('a call that runs out of memory fails alone', async () => {
   expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
 });
 
+const untilLogIsShort = () =>
+  vi.waitFor(() => expect(statSync(join(folder, 'data.db-wal')).size).toBeLessThan(1_000_000));
+
 test('a large write leaves no large log, whether it succeeds or fails', async () => {
-  const untilShort = () => vi.waitFor(() => expect(statSync(join(folder, 'data.db-wal')).size).toBeLessThan(1_000_000));
   const rows = [{ text: 'x'.repeat(20_000_000) }];
   await call('insert', { rows });
-  await untilShort();
+  await untilLogIsShort();
   data.sqlite.exec(
     `CREATE TRIGGER no_more AFTER INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'CHECK constraint failed'); END`,
   );
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'check_violation' });
-  await untilShort();
+  await untilLogIsShort();
 });
 
 test('a call waits for no reader, however large the log is', async () => {
@@ -251,4 +253,6 @@ test('a call waits for no reader, however large the log is', async () => {
   expect(await call('update', { where: { n: 7 }, patch: { n: 8 } })).toEqual({ updated: 1 });
   expect(await call('aggregate', { op: 'count' })).toEqual({ value: 3000 });
   other.close();
+  // The app's process tries again.
+  await untilLogIsShort();
 });
