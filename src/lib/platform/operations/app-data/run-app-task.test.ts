@@ -85,17 +85,6 @@ test.each([
   ]);
 });
 
-test('an app that makes many small writes at once lets others run in between', async () => {
-  let written = 0;
-  const writes = Array.from({ length: 100 }, (_, n) =>
-    call('insert', { collection: `notes${n % 20}`, rows: [{}] }).then(() => written++),
-  );
-  await nextTurn();
-  await call('aggregate', { op: 'count' });
-  expect(written).toBeLessThan(10);
-  await Promise.all(writes);
-});
-
 test('a caller that only forwards a large result gets its text', async () => {
   addRows(3000);
   const result = await call('query', {}, true);

@@ -1,6 +1,5 @@
 // Decides where work on an app's data runs: on this thread, or in a process of the app if other apps would wait for it.
 // Both run the same functions.
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sql } from 'drizzle-orm';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { fieldAt, ownField, textOf } from '#base/records.ts';
@@ -32,8 +31,6 @@ const MAX_FIELDS = 20;
 
 /** By collection. */
 const writes = new KeyedQueue();
-/** By app: its writes on this thread take turns with all other work there. */
-const writesHere = new KeyedQueue();
 
 /** Calls a built-in operation or one of the app's own. Every call from a page, an agent or a runner comes through here. */
 export async function callOperation(
@@ -48,9 +45,8 @@ export async function callOperation(
 
   const kind = isFileCall(name) ? 'file' : getOperationEffect(operation);
   const isWrite = kind === 'write';
-  const writeHere = () => writesHere.run(context.appId, () => nextTurn().then(callHere));
   const call = async () => {
-    if (!(longParams || (await isLargeCall(name, params, context)))) return isWrite ? writeHere() : callHere();
+    if (!(longParams || (await isLargeCall(name, params, context)))) return callHere();
     // The collection's name may be among `longParams`, and then all access rules are needed.
     const args = [name, params, longParams ? plainContext(context) : contextFor(params, context), longParams];
     try {
