@@ -227,9 +227,9 @@ test('a large write leaves no large log, whether it succeeds or fails', async ()
   const rows = [{ text: 'x'.repeat(20_000_000) }];
   await call('insert', { rows });
   await untilLogIsShort();
-  data.sqlite.exec(
-    `CREATE TRIGGER no_more AFTER INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'CHECK constraint failed'); END`,
-  );
+  const refuseRows = `CREATE TRIGGER no_more AFTER INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'CHECK constraint failed'); END`;
+  // The app's process may not have unlocked the database yet.
+  await vi.waitFor(() => data.sqlite.exec(refuseRows));
   await expect(call('insert', { rows })).rejects.toMatchObject({ code: 'check_violation' });
   await untilLogIsShort();
 });
