@@ -1,6 +1,7 @@
 // An app's only access to external web services. A request refused by policy throws; network errors and error statuses
 // are returned as results.
 import { lookup } from 'node:dns';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { readLimitedBytes } from '#infra/limited-body.ts';
@@ -65,6 +66,8 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
     paramsSchema: HttpRequest,
     outputSchema: HttpResult,
     async handler(request, { tenantId, appId }): Promise<HttpResult> {
+      // Thousands of parameters take long to validate, and as long again to encode.
+      await nextTurn();
       const url = buildUrl(request.url, request.query);
       assertAllowedUrl(url);
       const { network, secretsRefs } = (await getCurrentEnvSpec(tenantId, appId)).spec.runtime;
@@ -123,14 +126,18 @@ async function exchange(
 function buildUrl(text: string, query: z.infer<typeof HttpRequest>['query']): URL {
   const url = URL.parse(text);
   if (!url) throw new RequestRefused('platform.http.request url must be an absolute URL');
-  const entries = Object.entries(query).filter(([, value]) => value !== null);
-  if (entries.length === 0) return url;
   // Each change of `url.searchParams` would write the whole URL again, and there may be thousands.
   const parameters = new URLSearchParams(url.search);
   const names = new Set(parameters.keys());
-  for (const [name, value] of entries) if (names.has(name)) parameters.set(name, String(value));
-  const added = entries.filter(([name]) => !names.has(name)).map(([name, value]) => [name, String(value)]);
-  url.search = new URLSearchParams([...parameters, ...added]).toString();
+  let isChanged = false;
+  for (const name in query) {
+    const value = query[name];
+    if (value === null) continue;
+    isChanged = true;
+    // `set` looks through all of them.
+    parameters[names.has(name) ? 'set' : 'append'](name, String(value));
+  }
+  if (isChanged) url.search = parameters.toString();
   return url;
 }
 
