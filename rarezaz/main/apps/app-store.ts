@@ -62,7 +62,7 @@ export interface RarezazAppMeta {
   readonly name: string;
 }
 
-type CheckedInput = InstallSpecInput & { readonly requires: SpecRequirements };
+type CheckedInput = InstallSpecInput & Pick<InstallRecord, 'requires' | 'documentHash'>;
 type AppTitle = Pick<InstalledApp, 'name' | 'description'>;
 type AppContent = AppTitle & { readonly spec: AppSpec; readonly updatedAt: Date };
 
@@ -116,7 +116,9 @@ export class AppStore extends Emitter<AppStoreEvents> {
     if (!parsed.success) return refuse('unknownSettings', { path: parsed.error.issues[0]?.path.join('.') ?? 'spec' });
 
     const install = async (spec: AppSpec): Promise<InstallResult> => {
-      const app = await this.#changes.run(() => this.#install(spec, { ...input, requires }));
+      // Before the document is stored, since both take long if it is large, and others run in between.
+      const documentHash = sha256Hex(serialize(spec));
+      const app = await this.#changes.run(() => this.#install(spec, { ...input, requires, documentHash }));
       return { ok: true, app, withheld: [...abilitiesOf(parsed.data.meta).difference(new Set(app.abilities))] };
     };
     if (!approve) return install(parsed.data);
@@ -215,8 +217,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
       requires: input.requires,
       permissions: input.permissions ?? [],
       abilities: [...abilitiesOf(spec.meta)],
-      // Ten times as fast as `JSON.stringify`, which would hold up other apps.
-      documentHash: sha256Hex(serialize(spec)),
+      documentHash: input.documentHash,
       target: spec.meta.target === 'rarezaz' ? 'rarezaz' : 'web',
       revoked: false,
       updateAvailable: update && update.versionId !== versionId ? update : null,
