@@ -468,10 +468,17 @@ describe('a window', () => {
       window,
       `const send = event => kivoRarezaz.invoke('last', { event, bytes: new Uint8Array(3_000_000) });
       for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => send(event));
-      setTimeout(() => { send('earlier'); for (const end = Date.now() + 1500; Date.now() < end; ); })`,
+      setTimeout(() => {
+        kivoRarezaz.invoke('last', { event: 'busy' });
+        send('earlier');
+        for (const end = Date.now() + 1500; Date.now() < end; );
+      })`,
     );
+    await vi.waitFor(() => expect(events).toContain('busy'));
     window.close();
-    await vi.waitFor(() => expect(events).toEqual(['earlier', 'beforeunload', 'pagehide', 'closing', 'closed']));
+    await vi.waitFor(() =>
+      expect(events).toEqual(['busy', 'earlier', 'beforeunload', 'pagehide', 'closing', 'closed']),
+    );
     expect(host.shell.allWindows).not.toContain(window);
     expect(window.isDestroyed).toBe(true);
     window.page.send('news', 'dropped');
