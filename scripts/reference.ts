@@ -24,6 +24,7 @@ import {
   WriteTarget,
 } from '#platform/dsl/primitives/strings.ts';
 import type { OperationDefinition } from '#platform/operations/operation.ts';
+import { QueryParams } from '#platform/operations/platform/http/http.ts';
 import { PLATFORM_OPERATIONS } from '#platform/operations/registry.ts';
 import { EXAMPLE_DOCUMENT } from './reference-example.ts';
 
@@ -41,6 +42,7 @@ const NAMED_TYPES = new Map<Schema, string>([
   [StatePath, 'StatePath'],
   [WriteTarget, 'Target'],
   [IconName, 'IconName'],
+  [QueryParams, 'map of (string | number | boolean | null)'],
   [AssetName, 'AssetName'],
   [RarezazMenuItemSchema, 'MenuItem'],
   [PageSchema, 'Page'],

@@ -1,9 +1,9 @@
 // An app's only access to external web services. A request refused by policy throws; network errors and error statuses
 // are returned as results.
 import { lookup } from 'node:dns';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { KeyedQueue } from '#base/keyed-queue.ts';
+import { isPlainRecord } from '#base/records.ts';
 import { readLimitedBytes } from '#infra/limited-body.ts';
 import { netFetch } from '#infra/net-fetch.ts';
 import { getCurrentEnvSpec } from '#modules/apps/env-specs/env-specs.ts';
@@ -31,10 +31,19 @@ const SecretHeader = z.object({
   suffix: z.string().max(128).optional(),
 });
 
+type QueryValue = string | number | boolean | null;
+const isQueryValue = (value: unknown) => value === null || ['string', 'number', 'boolean'].includes(typeof value);
+
+/** There may be thousands of parameters, and `z.record` would hold up other apps for a tenth of a second. */
+export const QueryParams = z.custom<Readonly<Record<string, QueryValue>>>(
+  query => isPlainRecord(query) && Object.values(query).every(isQueryValue),
+  'expected strings, numbers, booleans or null',
+);
+
 const HttpRequest = z.object({
   url: z.string().min(1).max(4096),
   method: z.enum(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']).default('GET'),
-  query: z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.null()])).default({}),
+  query: QueryParams.default({}),
   headers: z.record(z.string(), z.string().max(8192)).default({}),
   secretHeaders: z.record(z.string(), SecretHeader).default({}),
   body: z.union([z.string(), z.record(z.string(), z.unknown()), z.array(z.unknown()), z.null()]).default(null),
@@ -66,8 +75,6 @@ export const createHttpRequest = ({ resolve = lookup, fetch = netFetch } = {}) =
     paramsSchema: HttpRequest,
     outputSchema: HttpResult,
     async handler(request, { tenantId, appId }): Promise<HttpResult> {
-      // Thousands of parameters take long to validate, and as long again to encode.
-      await nextTurn();
       const url = buildUrl(request.url, request.query);
       assertAllowedUrl(url);
       const { network, secretsRefs } = (await getCurrentEnvSpec(tenantId, appId)).spec.runtime;
