@@ -20,7 +20,7 @@ import {
 } from './app-processes.ts';
 import { TASKS } from './tasks.ts';
 
-/** SQLite itself starts again at the log's beginning when it has reached 4 MB. */
+/** The host's own checkpoints write back what is less. */
 const MAX_LOG_BYTES = 5_000_000;
 const IDLE_MS = 1000;
 
