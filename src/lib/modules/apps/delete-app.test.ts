@@ -11,7 +11,7 @@ import { openD1Database } from '#test/fakes/d1-database.ts';
 import { addApp, addUser, openPlatformData } from '#test/support/data/platform-data.ts';
 import { writeAsset } from './assets/service.ts';
 import { ensureCollectionTable } from './collections/store.ts';
-import { deleteAllButTables, deleteApp } from './delete-app.ts';
+import { deleteAllButTables, deleteApp, dropTablesAtOnce } from './delete-app.ts';
 
 const at = new Date(0);
 let data: ReturnType<typeof openPlatformData>;
@@ -97,6 +97,16 @@ test('cleanup failures after the app row is deleted are only logged', async () =
   expect(tables()).toHaveLength(1);
   expect(objects()).toHaveLength(1);
   expect(await db.select().from(apps)).toEqual([]);
+});
+
+test("a table that can't be dropped doesn't keep the others", async () => {
+  await fill();
+  const removed = await deleteAllButTables('app');
+  const stuck = `c_${removed.collectionIds[0]?.replaceAll('-', '')}`;
+  data.sqlite.exec(`DROP TABLE ${stuck}; CREATE VIEW ${stuck} AS SELECT 1`);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await dropTablesAtOnce(removed);
+  expect(tables()).toEqual([{ name: stuck }]);
 });
 
 test('a failed deletion leaves the app intact', async () => {

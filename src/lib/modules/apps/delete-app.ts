@@ -4,7 +4,7 @@ import { apps, appVersions, files } from '#infra/db/schema.ts';
 import { getPrivateObjectStore } from '#infra/storage/object-store.ts';
 import { getCollectionDb } from './collections/collection-db.ts';
 import { collectionIdsOf } from './collections/registry.ts';
-import { dropCollectionTable } from './collections/store.ts';
+import { dropCollectionTable, dropTableSql } from './collections/store.ts';
 
 /** The tables that the database doesn't drop together with an app's row. */
 export interface AppTables {
@@ -50,6 +50,19 @@ export async function deleteAllButTables(appId: string, heir?: string): Promise<
 export async function dropTables({ collectionIds }: AppTables, database = activeDb()): Promise<void> {
   for (const id of collectionIds) {
     await warnOnFailure(`drop collection table ${id}`, () => dropCollectionTable(database, id));
+  }
+}
+
+/**
+ * For the device, where all apps' tables are in one database. After each change of its schema, all other connections read
+ * that again: while 300 tables were dropped one by one, other apps couldn't read.
+ */
+export async function dropTablesAtOnce(tables: AppTables): Promise<void> {
+  try {
+    await atomicWrite(handle => tables.collectionIds.map(id => ({ run: () => handle.run(dropTableSql(id)) })));
+  } catch {
+    // A damaged table mustn't keep the others.
+    await dropTables(tables);
   }
 }
 

@@ -62,6 +62,16 @@ describe('a unique field', () => {
     },
   );
 
+  test('in which seed rows clash is not enforced, but the others are', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const seed = [1, 2].map(n => ({ _id: `${n}`, code: 'a', n }));
+    expect(await install({ unique: ['code', 'n'], seed })).toMatchObject({ ok: true });
+    expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('"code" is not enforced'));
+    await insert('a');
+    await expect(device.db('insert', { rows: [{ n: 1 }] })).rejects.toMatchObject({ details: { field: 'n' } });
+    expect(await codes()).toEqual(['a', 'a', 'a']);
+  });
+
   test('replaces the automatic index, as soon as no rows clash', async () => {
     await install({});
     await insert('a');

@@ -19,19 +19,28 @@ const SERVICE_ID_MARK = `${SAMPLE_OWNER_KEY}:`;
 /** Creates the missing collections that declare `seed` or `unique`, and makes all unique indexes match the document. */
 export async function applyDeclaredCollections(app: AppScope, declared: AppData['collections'] = {}): Promise<void> {
   const creations: SQL[] = [];
+  const indexes: SQL[] = [];
   for (const [name, { seed, unique }] of Object.entries(declared)) {
-    if ((seed || unique) && !(await findCollection(app, name))) creations.push(...createSeededSql(app, name, seed));
+    if (!(seed || unique) || (await findCollection(app, name))) continue;
+    const collection = newCollection(app, name);
+    creations.push(...createSeededSql(collection, seed));
+    for (const field of unique ?? []) indexes.push(...uniqueIndexSql(collection.id, field));
   }
   // One transaction: a collection that existed without its seed rows would never get them, and after each change of the
   // schema, all other connections read that again.
-  await transaction(creations);
+  try {
+    await transaction([...creations, ...indexes]);
+  } catch (error) {
+    // Some seed rows have duplicates, which are reported below.
+    if (!asExpectedAppDataError(error)) throw error;
+    await transaction(creations);
+  }
   for (const { id, name } of await db.select().from(collections).where(eq(collections.appId, app.appId))) {
     await syncUniqueIndexes(id, name, ownField(declared, name)?.unique ?? []);
   }
 }
 
-function createSeededSql(app: AppScope, name: string, seed: readonly Row[] = []): SQL[] {
-  const collection = newCollection(app, name);
+function createSeededSql(collection: ReturnType<typeof newCollection>, seed: readonly Row[] = []): SQL[] {
   const rows = seed.map(row => Object.fromEntries(Object.entries(row).filter(([key]) => !isRowAuditKey(key))));
   return [
     db.insert(collections).values(collection).getSQL(),
@@ -52,17 +61,22 @@ async function syncUniqueIndexes(collectionId: string, name: string, fields: rea
   for (const [index, field] of wanted) {
     if (existing.has(index)) continue;
     try {
-      // A query may have created a plain index with this name. The rollback restores it if the rows clash.
-      await transaction([
-        createTableSql(collectionId),
-        sql`DROP INDEX IF EXISTS ${sql.identifier(index)}`,
-        sql`CREATE UNIQUE INDEX ${sql.identifier(index)} ON ${sql.raw(table)} (${sql.raw(indexExpression(field))})`,
-      ]);
+      await transaction([createTableSql(collectionId), ...uniqueIndexSql(collectionId, field)]);
     } catch (error) {
       if (!asExpectedAppDataError(error)) throw error;
       console.warn(`[install] "${field}" is not enforced as unique in "${name}": existing rows have duplicates`);
     }
   }
+}
+
+function uniqueIndexSql(collectionId: string, field: string): SQL[] {
+  const index = sql.identifier(fieldIndexName(collectionId, field));
+  const table = sql.raw(collectionTable(collectionId));
+  return [
+    // A query may have created a plain index with this name. The rollback restores it if the rows clash.
+    sql`DROP INDEX IF EXISTS ${index}`,
+    sql`CREATE UNIQUE INDEX ${index} ON ${table} (${sql.raw(indexExpression(field))})`,
+  ];
 }
 
 /**

@@ -34,9 +34,12 @@ export async function ensureCollectionTable(collections: Db, collectionId: strin
   await collections.run(createTableSql(collectionId));
 }
 
+export const dropTableSql = (collectionId: string): SQL =>
+  sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`);
+
 export async function dropCollectionTable(collections: Db, collectionId: string): Promise<void> {
   withOwnerKey.get(collections)?.delete(collectionId);
-  await collections.run(sql.raw(`DROP TABLE IF EXISTS ${collectionTable(collectionId)}`));
+  await collections.run(dropTableSql(collectionId));
 }
 
 /** Per database, the collections known to have the `owner_key` column and its index. */

@@ -1,5 +1,5 @@
 import { applyDeclaredCollections, replaceCopiedRows } from '#modules/apps/collections/installed-rows.ts';
-import { dropTables } from '#modules/apps/delete-app.ts';
+import { dropTablesAtOnce } from '#modules/apps/delete-app.ts';
 import { writeSessionState } from '#modules/apps/sessions/session-state.ts';
 import { type OperationContext, OperationParamsError, runOperation, wholeParams } from '../operation.ts';
 import { PLATFORM_BY_NAME } from '../registry.ts';
@@ -8,7 +8,7 @@ import { PLATFORM_BY_NAME } from '../registry.ts';
 export const TASKS = {
   applyDeclaredCollections,
   replaceCopiedRows,
-  dropTables,
+  dropTables: dropTablesAtOnce,
   writeSessionState,
   async runOperation(
     name: string,
