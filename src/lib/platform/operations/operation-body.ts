@@ -116,7 +116,10 @@ function findRestrictedUse(
   const declared = declaredNames(node, ancestors.at(-1));
   const restrictedInside = declared.size > 0 ? restricted.difference(declared) : restricted;
   ancestors.push(node);
-  for (const [name, value] of Object.entries(node)) {
+  // `Object.entries` takes several times as long, and others wait while a large body is checked.
+  for (const name in node) {
+    const value: unknown = node[name as keyof AnyNode];
+    if (typeof value !== 'object') continue;
     for (const child of Array.isArray(value) ? value : [value]) {
       const violation = isNode(child) ? findRestrictedUse(child, ancestors, name, restrictedInside) : undefined;
       if (violation) return violation;
