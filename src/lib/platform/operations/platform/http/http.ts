@@ -35,10 +35,11 @@ type QueryValue = string | number | boolean | null;
 const isQueryValue = (value: unknown) => value === null || ['string', 'number', 'boolean'].includes(typeof value);
 
 /** There may be thousands of parameters, and `z.record` would hold up other apps for a tenth of a second. */
-export const QueryParams = z.custom<Readonly<Record<string, QueryValue>>>(
-  query => isPlainRecord(query) && Object.values(query).every(isQueryValue),
-  'expected strings, numbers, booleans or null',
-);
+export const QueryParams = z.custom<Readonly<Record<string, QueryValue>>>(query => {
+  if (!isPlainRecord(query)) return false;
+  for (const name in query) if (!isQueryValue(query[name])) return false;
+  return true;
+}, 'expected strings, numbers, booleans or null');
 
 const HttpRequest = z.object({
   url: z.string().min(1).max(4096),
