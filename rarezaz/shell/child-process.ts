@@ -42,7 +42,8 @@ export function startChildProcess(options: ChildProcessOptions): ChildProcess {
   });
   // Node passes socket handles in internal messages. A forged one from the child would crash the host.
   child.removeAllListeners('internalMessage');
-  killOnHostExit(child);
+  // Until its first message, the child can't be stuck. Starting two processes at once would hold up other apps.
+  child.once('message', () => killOnHostExit(child));
   let wasKilled = false;
   let ended = false;
   const exitListeners = new Set<(code: number | null, signal: NodeJS.Signals | null) => void>();
