@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { fieldAt } from '#base/records.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
@@ -172,6 +173,8 @@ async function longestWait(page: Page, work: () => Promise<unknown>): Promise<nu
     return { record, done: measure() };
   });
   await work();
+  // What it leaves behind counts, too: a large change is written back after its reply.
+  await sleep(500);
   return waits.evaluate(async ({ record, done }) => {
     record.isRunning = false;
     await done;
