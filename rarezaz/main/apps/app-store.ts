@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { serialize } from 'node:v8';
 import { and, count, eq, ne, sql } from 'drizzle-orm';
@@ -137,6 +138,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
     const changes = { ...title, spec, updatedAt: now };
     const assets = await stageAssets({ ...app, scope: 'app-asset' }, input.assets ?? []);
     const isNew = !(await db.select({ id: apps.id }).from(apps).where(eq(apps.id, app.appId)).get());
+    // Receiving a large document took long, and so does storing it. Serve other apps in between.
+    await nextTurn();
     let record: InstallRecord;
     try {
       await this.#writeContent(app, changes, { isNew, assets });
