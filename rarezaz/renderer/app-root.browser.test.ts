@@ -112,6 +112,8 @@ test('an app that was updated keeps its document while it is open, but shows a n
   await emit('cloud:changed', { baseUrl: 'https://kivo.test', loggedIn: false, upgradeRequired: false });
   await text('Hello Bea');
   await button('Back').click();
+  // `hashchange` is fired later: a return before that changes nothing.
+  await text('What would you like to build?');
   await emit('host:navigate', { route: '/app/diary' });
   await text('Welcome');
   await button('Back').click();
