@@ -152,6 +152,15 @@ test('a file that takes very long holds up no rows, and ends with its app', asyn
   await end;
 });
 
+test('on a system with decimal commas, 1.250 in a comma-separated file stays text', async () => {
+  const file = { tenantId: 'ada', appId: 'app', name: 'a.csv', mimeType: null, bytes: Buffer.from('a,b\n1.250,1.5') };
+  const { id: fileId } = await saveFile(file);
+  // An app's process takes the language from here when it starts.
+  vi.stubEnv('LC_ALL', 'de_DE.UTF-8');
+  const { rows } = (await invokeUnlogged('platform.file.parseExcel', { fileId }, file)) as { rows: unknown };
+  expect(rows).toEqual([{ a: '1.250', b: 1.5 }]);
+});
+
 test('a call that takes too long fails, and what waits for it goes to a new process', async () => {
   limitProcesses({ callMs: 100 });
   const end = expect(endlessCall()).rejects.toMatchObject({ code: 'timed_out' });

@@ -229,7 +229,7 @@ test.each<[cells: string, betweenCommas: unknown[] | null, betweenSemicolons: un
 ])('a column of the texts %s', async (cells, betweenCommas, betweenSemicolons) => {
   const texts = cells.split(' · ');
   const typed = async (delimiter: string) => {
-    // The numbers of other columns don't matter.
+    // Other columns matter only if they have decimal commas.
     const table = [['x', 'other', 'another'], ...texts.map(text => [text, '7,8', '1.2'])];
     const csv = table.map(row => row.map(cell => `"${cell}"`).join(delimiter)).join('\n');
     const { rows } = (await call('parseExcel', ['x.csv', null, csv])) as { rows: { x: unknown }[] };
@@ -258,6 +258,9 @@ test.each([
   ['a tab in a header', 'a\tx;b\n1;x\n', ['x'], []],
   ['tabs, and more commas', 'a,c,d\tb\n1,2,3\tx\n', ['x'], []],
   ['decimal commas everywhere', 'a;b;c\n1,5;2,5;3,5\n1,5;2,5;3,5', [2.5, 2.5], []],
+  ['decimal commas in another column', 'a,b\n"12,50",1.250\n"3,25",980', ['1.250', '980'], []],
+  ['prices in euros in another column', 'a,b\n"12,50 €",1.250\n"3,25 €",980', ['1.250', '980'], []],
+  ['addresses in other columns', 'a,b,c\n192.168.178.100,"1,250","45,46 High Street"', [1250], []],
   ['lines of separators at the end', 'a,b\n,x\n,,,,\n,,,,\n', ['x'], []],
   ['an unclosed quote', 'a,b\n1,x\n2,"y\n3,z', ['x', 'y\n3,z'], [expect.stringContaining('row 3 has a quote')]],
 ])('a CSV file with %s', async (_, csv, values, warnings) => {
