@@ -186,6 +186,32 @@ test.each<[string, Partial<OperationCall>, unknown, string[]]>([
   expect(toasts()).toEqual(shown);
 });
 
+const ask = (writeTo: string): Action => call({ params: { id: '{{ this.id }}' }, writeTo });
+const note = (target: string, value: string): Action => ({ type: 'state.set', target, value });
+
+test.each<[string, ActionList, object]>([
+  [
+    'the number beside the id is of that row',
+    [ask('state.phone'), note('id', '{{ this.id }}')],
+    { phone: 'Ann', id: 'Ann' },
+  ],
+  ['all that is shown is of one row', [ask('state.details'), ask('state.orders')], { details: 'Bob', orders: 'Bob' }],
+  ['both are noted', [ask('state.saved'), note('all', '{{ state.all + this.id }}')], { all: 'BobAnn' }],
+])('after clicks on Ann and Bob, whose answers come first: %s', async (_, chain, expected) => {
+  const end = Promise.withResolvers<void>();
+  const { store, deps } = session(async ({ params: { id } }) => {
+    if (id === 'Ann') await end.promise;
+    return { result: id };
+  });
+  store.getState().setState('all', '');
+  const click = (id: string) => dispatch(chain, { ...deps, evalCtx: { ...deps.evalCtx, this: { id } } });
+  const late = click('Ann');
+  await click('Bob');
+  end.resolve();
+  await late;
+  expect(store.getState().state).toMatchObject(expected);
+});
+
 test('the file that the user chooses is written after a second dialog that never opened', async () => {
   const { store, run, answers } = answeredSession();
   const runs = [1, 2].map(() => run(call({ operation: 'platform.rarezaz.pick', writeTo: 'state.r' })));
