@@ -118,7 +118,8 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
     const install = async (spec: AppSpec): Promise<InstallResult> => {
       // Before the document is stored, since both take long if it is large, and others run in between.
-      const documentHash = sha256Hex(serialize(spec));
+      // A new version of a package may bring other assets. A draft only gets those that are missing.
+      const documentHash = sha256Hex(serialize(input.assets?.length ? [spec, input.versionId] : spec));
       const app = await this.#changes.run(() => this.#install(spec, { ...input, requires, documentHash }));
       return { ok: true, app, withheld: [...abilitiesOf(parsed.data.meta).difference(new Set(app.abilities))] };
     };
@@ -340,9 +341,7 @@ export class AppStore extends Emitter<AppStoreEvents> {
 
   /** Differs whenever a window would show something else. */
   installedContent(appId: string): string | undefined {
-    const record = this.#records.read(appId);
-    // An update may also bring other assets. A draft only gets those that are missing.
-    return record?.verified && record.versionId ? record.versionId : record?.documentHash;
+    return this.#records.read(appId)?.documentHash;
   }
 
   // Per-app settings, stored in the install record. The setters do nothing for an app without one.

@@ -5,6 +5,7 @@ import { EMPTY_TOKEN_STATS } from '#rarezaz/shared/builder.ts';
 import { type InstallFixture, notesSpec, openInstallFixture } from '#test/support/host/install-fixture.ts';
 import { installPreview, openBuilder, syncBuilderPreview } from './builder.ts';
 import { installFromCloud } from './installer.ts';
+import { reconcileInstalledApps } from './reconcile.ts';
 
 let device: InstallFixture;
 let app: ServiceApp;
@@ -57,6 +58,30 @@ test('shows the newest draft if a turn ends during the opening', async () => {
     return before;
   });
   expect(await openBuilder(device, 'notes')).toMatchObject({ spec: newest, liveTurnActive: false });
+});
+
+test('updates are offered after a look at the published version, but not for a newer draft', async () => {
+  const offer = async () => (await device.apps.get('notes'))?.updateAvailable;
+  const publish = async (versionId: string) => {
+    device.service.publish('notes', versionId);
+    await reconcileInstalledApps(device.apps, device.cloud);
+  };
+  await openBuilder(device, 'notes');
+  const shown = device.apps.installedContent('notes');
+  await publish('v1');
+  expect(await offer()).toBeNull();
+
+  // Now the draft itself.
+  device.service.publish('notes');
+  await openBuilder(device, 'notes');
+  expect(await offer()).toBeNull();
+  // An open window isn't called outdated.
+  expect(device.apps.installedContent('notes')).toBe(shown);
+
+  await publish('v2');
+  expect(await offer()).toMatchObject({ versionId: 'v2' });
+  await installPreview(device, 'notes', app.spec);
+  expect(await offer()).toBeNull();
 });
 
 test('an incompatible draft opens on the previous install, and fails without one', async () => {

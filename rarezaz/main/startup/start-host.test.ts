@@ -181,6 +181,7 @@ test('an update of an app that is open is reported, however it was installed', a
   await expect.poll(() => shell.opened[1]?.isFocused).toBe(true);
   expect(results()).toHaveLength(1);
 
+  service.apps.get('notes/1')?.assets.set('logo.svg', { bytes: Buffer.from('<svg/>'), mimeType: 'image/svg+xml' });
   service.publish('notes/1', 'v2');
   await download();
   shell.emit('open-url', 'kivo://install/notes%2F1');
