@@ -15,9 +15,15 @@ const FORMATS: Readonly<Record<FieldFormat, (value: unknown) => unknown>> = {
 export const formatFieldValue = (value: unknown, format: FieldFormat = 'text'): string =>
   value === undefined || value === null || value === '' ? '—' : fieldText(FORMATS[format](value));
 
-/** The text of a record's field. 15 digits leave out the error of computed fractions, such as 10.360000000000001. */
+/** The text that shows a value, without the error of computed fractions, such as 10.360000000000001. */
 export const fieldText = (value: unknown): string =>
-  toDisplayText(typeof value === 'number' && !Number.isInteger(value) ? Number(value.toPrecision(15)) : value);
+  toDisplayText(typeof value === 'number' && !Number.isInteger(value) ? withoutError(value) : value);
+
+/** An error stands behind zeros or nines. A time in microseconds, such as 1735425912.345601, has 16 digits of its own. */
+function withoutError(value: number): number {
+  const rounded = Number(value.toPrecision(15));
+  return `${value}`.length - `${rounded}`.length > 2 ? rounded : value;
+}
 
 function jsonText(value: unknown, fallback: string, indent?: number): string {
   try {

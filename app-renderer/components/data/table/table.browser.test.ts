@@ -33,17 +33,20 @@ test('columns come from the first row without its audit fields, and a dotted fie
 });
 
 test('fractions are shown without their rounding error', async () => {
-  const record = { sum: 0.1 + 0.2, big: 12345678901234567000, text: '0.30000000000000004' };
+  const record = { sum: 0.1 + 0.2, stamp: 1735425912.345601, big: 12345678901234567000, text: '0.30000000000000004' };
   await stage.showNodes(
     [
       { type: 'Table', source: '{{ state.rows }}' },
       { type: 'KeyValue', source: '{{ state.rows.first() }}' },
+      { type: 'Heading', content: '{{ state.rows[0].sum }}' },
+      { type: 'Text', content: 'Sum: {{ state.rows[0].sum }}' },
     ],
     { rows: [record] },
   );
-  const expected = ['0.3', '12345678901234567000', '0.30000000000000004'];
+  const expected = ['0.3', '1735425912.345601', '12345678901234567000', '0.30000000000000004'];
   await expect.poll(() => stage.page.locator('td').allTextContents()).toEqual(expected);
   expect(await stage.page.locator('dd').allTextContents()).toEqual(expected);
+  expect(await stage.page.locator('.kivo-heading, .kivo-text').allTextContents()).toEqual(['0.3', 'Sum: 0.3']);
 });
 
 test('a default order may use a field without a column', async () => {
