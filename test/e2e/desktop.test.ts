@@ -142,8 +142,9 @@ describe.skipIf(!hasDesktop)('an app on the desktop', () => {
     const [left, top] = await app.evaluate(() => [screenX, screenY + outerHeight - innerHeight] as const);
     const save = (await app.getByRole('button', { name: 'Save' }).boundingBox()) ?? expect.fail();
     const day = (await app.getByLabel('Day').boundingBox()) ?? expect.fail();
+    // A press within 350 ms after the pointer has appeared counts as the end of the dialog's double click.
     const click = (x: number, y: number, times = 1) =>
-      desktop.xdotool('mousemove', x, y, 'click', '--repeat', times, '--delay', 200, 1);
+      desktop.xdotool('mousemove', x, y, 'sleep', 0.4, 'click', '--repeat', times, '--delay', 200, 1);
 
     await click(left + save.x + 10, top + save.y + 10);
     const findDialog = async () => (await desktop.findWindows('--name', 'Recipe'))[0];
