@@ -48,8 +48,8 @@ export function useLateChats(store: RuntimeStore, loaded: readonly AgentMessage[
 const NO_MESSAGES: readonly AgentMessage[] = [];
 
 /**
- * React doesn't unmount when a window closes or reloads. The host receives calls made during `pagehide` only on close;
- * on reload they must be made in `beforeunload`.
+ * React doesn't unmount when a window closes or reloads. The host receives calls made during `pagehide` only on close,
+ * within half a second; on reload they must be made in `beforeunload`.
  */
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'];
 

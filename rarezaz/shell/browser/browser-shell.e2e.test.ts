@@ -466,8 +466,10 @@ describe('a window', () => {
     for (const event of ['closing', 'closed'] as const) window.on(event, () => events.push(event));
     await run(
       window,
-      `const send = event => kivoRarezaz.invoke('last', { event, bytes: new Uint8Array(3_000_000) });
-      for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => send(event));
+      // Chromium waits for `beforeunload`, but gives `pagehide` half a second, which much data can take.
+      `const send = (event, size = 3_000_000) => kivoRarezaz.invoke('last', { event, bytes: new Uint8Array(size) });
+      addEventListener('beforeunload', () => send('beforeunload'));
+      addEventListener('pagehide', () => send('pagehide', 1));
       setTimeout(() => {
         kivoRarezaz.invoke('last', { event: 'busy' });
         send('earlier');
