@@ -9,10 +9,13 @@ let stage: AppStage;
 let rows: { _id: string; name: string }[];
 let offline: boolean;
 let fetched: unknown[];
+/** The calls that have arrived, as "<operation> <text>". */
+let asked: string[] = [];
 let answers: PromiseWithResolvers<void>;
 beforeAll(async () => {
   stage = await openAppStage({
     async runOperation({ operation, params }) {
+      asked.push(`${operation} ${params.text}`);
       await answers.promise;
       if (operation === 'add') return void rows.push({ _id: `${rows.length}`, name: 'new' });
       fetched.push(params.collection ?? params.text);
@@ -258,24 +261,29 @@ test('an empty list stays as it is while time or a tick refills it, but not duri
   await stopClock(stage.page);
   const texts = () => stage.page.getByText(/^(No items|Loading…)$/).allTextContents();
   const shows = (first: string, second: string) => expect.poll(texts).toEqual([first, second, 'No items']);
-  /** Passes time until the operation is running, and then as much as a note needs to appear. */
-  const start = async (operation: string, trigger = async () => {}) => {
-    const request = stage.page.waitForRequest(sent => sent.postDataJSON()?.operation === operation);
-    await trigger();
-    await stage.page.clock.runFor(2000);
-    await request;
+  /** Passes time until the calls have arrived, and then as much as a note needs to appear. */
+  const passTimeUntil = async (...calls: string[]) => {
+    const passSecond = async () => {
+      await stage.page.clock.runFor(1000);
+      return asked;
+    };
+    await expect.poll(passSecond).toEqual(expect.arrayContaining(calls));
     await stage.page.clock.runFor(300);
   };
   await stage.show({ data: { queries: { found } }, pages: { home: { type: 'Page', children } } });
-  await start('tick');
+  asked = [];
+  await passTimeUntil('tick undefined');
   await shows('No items', 'No items');
 
   answers = Promise.withResolvers();
-  await Promise.all([start('found'), start('tick')]);
+  asked = [];
+  await passTimeUntil('found undefined', 'tick undefined');
   await shows('No items', 'No items');
-  await start('found', () => stage.setState('text', 'b'));
+  await stage.setState('text', 'b');
+  await passTimeUntil('found b');
   await shows('Loading…', 'No items');
-  await start('search', () => stage.page.getByRole('button').click());
+  await stage.page.getByRole('button').click();
+  await passTimeUntil('search undefined');
   await shows('Loading…', 'Loading…');
   answers.resolve();
   await shows('No items', 'No items');

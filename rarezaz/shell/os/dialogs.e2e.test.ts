@@ -66,7 +66,8 @@ describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS, 'yad'))('without a portal and 
     await desktop.activate('Open');
     parent.close();
     expect(await opened).toEqual([]);
-    expect(await desktop.findWindows('--name', '^Open$')).toEqual([]);
+    // The dialog's program may still be ending.
+    await expect.poll(() => desktop.findWindows('--name', '^Open$')).toEqual([]);
   });
 
   test.each([
