@@ -87,7 +87,9 @@ test.skipIf(!hasScreen)('windows have no browser UI and open at the requested bo
   second.show();
   second.focus();
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(second));
-  await vi.waitFor(() => expect(second.bounds).toMatchObject({ x: 350, y: 200 }));
+  // Asks Chromium, because `bounds` may have been read while the window was still being shown.
+  const boundsNow = async () => (await session.send<{ bounds: object }>('Browser.getWindowForTarget')).bounds;
+  await expect.poll(boundsNow).toMatchObject({ left: 350, top: 200 });
 
   const third = shell.createWindow({ title: 'Third', width: 500, height: 400 });
   await vi.waitFor(() => {
