@@ -39,7 +39,7 @@ export function SourceListComponent(props: ComponentRendererProps<'SourceList'>)
   const select = ({ raw, label, value }: KeyedRow) => {
     if (value !== selected && roving.ref.current) scrollContentToTop(roving.ref.current);
     binding.write(value);
-    if (node.onSelect) dispatch(node.onSelect, { ...evalCtx, this: { ...raw, label, value } });
+    if (node.onSelect) dispatch(node.onSelect, { ...evalCtx, this: { ...raw, label, value } }, { origin: 'field' });
   };
 
   return (
