@@ -281,6 +281,11 @@ test('a Combobox filters, selects, and drops its query on blur', async () => {
   await field.blur();
   await expect.poll(() => field.inputValue()).toBe('Berlin');
   expect(await offered()).toEqual([]);
+
+  // Leaving the field also takes an option that is typed out.
+  await field.fill('paris');
+  await field.blur();
+  expect(await stage.state()).toEqual({ city: 'p' });
 });
 
 test('a scrolling Combobox list takes the focus neither by a click nor by Tab', async () => {
