@@ -83,11 +83,13 @@ test('actions read collections that the page does not show', async () => {
   await stage.page.getByText('Bill 3').waitFor();
 });
 
-test('a pending change is saved when the window closes', async () => {
+test.each(['pagehide', 'blur'])('a pending change is saved on %s', async event => {
   await stage.showNodes([{ type: 'TextInput', label: 'Name', bindTo: 'name' }]);
+  await stopClock(stage.page);
   await stage.page.getByLabel('Name').fill('Ann');
-  await stage.page.evaluate(() => window.dispatchEvent(new PageTransitionEvent('pagehide')));
+  await stage.page.evaluate(event => window.dispatchEvent(new Event(event)), event);
   await expect.poll(() => stage.saved).toEqual([{ name: 'Ann' }]);
+  await stage.page.clock.resume();
 });
 
 test('a session that is left is saved at once, and loads its data again when it is shown again', async () => {

@@ -55,6 +55,20 @@ test('flush and stop save only pending changes, with keepalive', () => {
   ]);
 });
 
+test('flush repeats a save that is still under way, because it may fail', async () => {
+  const { saver, saves, writeAt } = startRecording();
+  writeAt(1);
+  const saved = saver.save();
+  saver.flush();
+  saver.flush();
+  await saved;
+  saver.flush();
+  expect(saves).toEqual([
+    [1, 1, false],
+    [1, 1, true],
+  ]);
+});
+
 test('a toast triggers no save', async () => {
   const { store, saves } = startRecording();
   store.getState().pushToast('Hi');

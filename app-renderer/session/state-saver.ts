@@ -32,12 +32,15 @@ export function startStateSaver(
   /** The time of the first change that no save includes yet. */
   let unsavedSince: number | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Whether a save is under way that may still fail on a full disk, where only a flush succeeds. */
+  let mayFail = false;
   let isStopped = false;
 
   async function saveNow(keepalive: boolean): Promise<void> {
     clearTimeout(timer);
-    if (unsavedSince === undefined) return;
+    if (unsavedSince === undefined && !(keepalive && mayFail)) return;
     unsavedSince = undefined;
+    mayFail = !keepalive;
     try {
       await save(store.getState().state, { keepalive });
       onResult(null);
@@ -47,6 +50,8 @@ export function startStateSaver(
       console.error('[kivo] state save failed:', error);
       // Unless a newer change has already scheduled a save.
       if (unsavedSince === undefined && !isStopped) saveWithin(STATE_SAVE_RETRY_MS);
+    } finally {
+      mayFail = false;
     }
   }
 
