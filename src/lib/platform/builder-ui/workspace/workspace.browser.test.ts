@@ -71,7 +71,7 @@ describe('environment', () => {
     const image = { baseKey: 'node', baseDigest: `sha256:${'a'.repeat(64)}`, setup: 'apt install jq' };
     const network = { mode: 'allowlist', allowlist: ['a.org', 'b.org'] };
     const runtime = { ...defaultEnvSpec().runtime, network, binaryAllowlist: ['jq', 'sh'], secretsRefs: ['KEY'] };
-    stage.answerOnce('/env-spec', () => ({ envSpecId: 'e', updatedAt: '2026-01-01', image, runtime }));
+    stage.answerOnce('/env-spec', () => ({ envSpecId: 'e', updatedAt: Date.now(), image, runtime }));
     await stage.show('EnvSpecPanel', { appId: id, refreshTick: 1 });
     await stage.shows('node @ sha256:aaaaaaaaaaaa…');
     expect(await values()).toEqual(
