@@ -129,7 +129,11 @@ test('the arrow keys reach every session and its buttons, also after one is dele
   await button('First').press('Enter');
   await answer('apps.open', openedApp('notes', spec, ['First', 'Third']));
   await press('ArrowUp', 'ArrowUp', 'ArrowRight', 'ArrowRight', 'Enter');
-  await opened.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  const confirm = opened.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' });
+  await confirm.waitFor();
+  // Escape closes only the question, and gives the focus back.
+  await press('Escape', 'Enter');
+  await confirm.press('Enter');
   await item('Second').waitFor({ state: 'detached' });
   // The keys that confirmed must not press another session's button.
   await expect.poll(() => opened.page.getByRole('menu').evaluate(each => each === document.activeElement)).toBe(true);
