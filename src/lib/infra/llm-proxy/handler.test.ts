@@ -177,6 +177,7 @@ test('a token opens nothing but replies and descriptions of models', async () =>
     '/v1/models',
     '/v1/models/claude-haiku-4.5_x?beta=true',
   ]);
+  expect(await db.select().from(llmProxyAnomalies)).toEqual([]);
 });
 
 test('the default upstream gets the body untouched, while it is still arriving', async () => {
