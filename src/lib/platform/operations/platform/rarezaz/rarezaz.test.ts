@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appOrExpectedErrorBody } from '#infra/errors.ts';
 import { AppSpecSchema } from '#platform/dsl/document/app-spec.ts';
 import type { RarezazPermissions } from '#platform/dsl/document/rarezaz.ts';
 import { type OperationContext, runOperation } from '#platform/operations/operation.ts';
@@ -149,7 +150,8 @@ test('files are read and written within the declared scopes', async () => {
   );
 
   const made = inDocuments('a/b/c.txt');
-  await expect(call('fs.write', { path: made, content: 'x' })).rejects.toThrow('ENOENT');
+  const failure = await call('fs.write', { path: made, content: 'x' }).catch(error => error);
+  expect(appOrExpectedErrorBody(failure)).toMatchObject({ code: 'ENOENT', expected: true });
   await call('fs.write', { path: made, content: 'é', createDirs: true });
   expect(await call('fs.write', { path: made, content: 'eA==', encoding: 'base64', append: true })).toEqual({
     path: made,
