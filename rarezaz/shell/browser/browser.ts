@@ -86,6 +86,9 @@ export class Browser implements OpenerBrowser {
     });
     this.#opener = new WindowOpener(this);
     void this.#exited.then(() => {
+      // Reported before the windows are removed, since the host ends normally with its last one. So it should at a logout,
+      // where the browser isn't killed but asked to end.
+      if (this.#process.signalCode && !this.#isClosing) owner.exitedUnexpectedly();
       this.#opener.close();
       for (const window of [...this.windows]) this.#removeWindow(window);
       void this.frames.then(frames => frames?.close());

@@ -147,12 +147,15 @@ test('the last calls of pages may wait for work that ends first', async () => {
   expect(reports).toEqual([['open'], ['received', 'goodbye'], ['done last'], ['quitting'], ['quitting still']]);
 });
 
-test('the host shuts down gracefully with code 1 when its browser dies', async () => {
+test.each([
+  ['dies', 'SIGKILL', 1],
+  ['is asked to end, as at a logout', 'SIGTERM', 0],
+])('the host shuts down gracefully when its browser %s', async (_, signal, code) => {
   const { reports, errors, exit, isOpen } = start();
   await isOpen();
   const [browser] = browserProcesses(folder);
-  process.kill(browser as number, 'SIGKILL');
-  expect(await exit).toBe(1);
-  expect(await errors).toContain('The browser that draws the windows has ended');
+  process.kill(browser as number, signal);
+  expect(await exit).toBe(code);
+  expect((await errors).includes('The browser that draws the windows has ended')).toBe(code === 1);
   expect(reports).toEqual([['open'], ['quitting'], ['quitting still']]);
 });

@@ -33,6 +33,7 @@ shell.on('quitting', waitFor => {
   waitFor(earlierWork.promise);
 });
 shell.handle('last', (_page, values) => report('received', values));
+shell.on('all-windows-closed', () => void shell.quit());
 shell.onQuit(async () => report('quitting'));
 shell.onQuit(() => report('quitting still'));
 await shell.whenReady();
