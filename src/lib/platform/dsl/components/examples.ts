@@ -22,7 +22,7 @@ export const COMPONENT_EXAMPLES: Readonly<Record<string, string>> = {
   FileUpload:
     '{"type":"FileUpload","label":"Receipts","accept":"image/*,.pdf","multiple":true,"onChange":[{"type":"operation.call","operation":"platform.db.insert","params":{"collection":"receipts","rows":[{"fileId":"{{ this.id }}","name":"{{ this.name }}"}]}}]}',
   Modal:
-    '{"type":"Modal","open":"state.guestOpen","title":"Add a guest","onClose":[{"type":"state.set","target":"guestOpen","value":false}],"children":[{"type":"TextInput","label":"Name","bindTo":"form.name"},{"type":"Button","label":"Add","disabled":"!state.form.name","onClick":[{"type":"operation.call","operation":"platform.db.insert","params":{"collection":"guests","rows":[{"name":"{{ state.form.name }}"}]}},{"type":"state.set","target":"guestOpen","value":false}]}]}',
+    '{"type":"Modal","open":"state.guestOpen","title":"Add a guest","onClose":[{"type":"state.set","target":"guestOpen","value":false}],"children":[{"type":"TextInput","label":"Name","bindTo":"form.name"},{"type":"Row","children":[{"type":"Button","label":"Cancel","variant":"secondary","onClick":[{"type":"state.set","target":"guestOpen","value":false}]},{"type":"Button","label":"Add","disabled":"!state.form.name","onClick":[{"type":"operation.call","operation":"platform.db.insert","params":{"collection":"guests","rows":[{"name":"{{ state.form.name }}"}]}},{"type":"state.set","target":"guestOpen","value":false}]}]}]}',
   Video: '{"type":"Video","asset":"tour.mp4","posterAsset":"tour.jpg","rounded":true}',
   Audio: '{"type":"Audio","src":"{{ this.recordingUrl }}"}',
   Embed: '{"type":"Embed","src":"https://player.example.com/embed/4711","title":"How the loom works","aspect":"16:9"}',

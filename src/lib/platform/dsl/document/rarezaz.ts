@@ -66,14 +66,15 @@ export const RarezazTraySchema = z.object({
   clickAction: z
     .union([z.literal('toggleWindow'), ActionList])
     .optional()
-    .describe('Default: "toggleWindow".'),
+    .describe('Default: "toggleWindow". Actions show the window only if one navigates to a page or picks a file.'),
 });
 export type RarezazTray = z.infer<typeof RarezazTraySchema>;
 
-/** As in the tray, actions that `navigate` to a page also bring the window to the front. */
 export const RarezazShortcutSchema = z.object({
   accelerator: Accelerator,
-  scope: z.enum(['window', 'global']).describe('"global" works in other programs, too.'),
+  scope: z
+    .enum(['window', 'global'])
+    .describe('"global" works in other programs, too, and shows the window only as `clickAction` does.'),
   actions: ActionList,
 });
 export type RarezazShortcut = z.infer<typeof RarezazShortcutSchema>;
@@ -88,7 +89,9 @@ export const RarezazPermissionsSchema = z.object({
   fs: z
     .object({ read: FsScopes, write: FsScopes })
     .optional()
-    .describe('"picked" is what the person chose in a dialog or dropped on the app.'),
+    .describe(
+      '"picked" is what the person chose in a dialog or dropped on the app. After a restart they must choose it again.',
+    ),
   clipboard: z.boolean().optional(),
   shell: z.boolean().optional(),
   notifications: z.boolean().optional(),

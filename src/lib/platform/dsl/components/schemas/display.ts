@@ -8,7 +8,7 @@ import { Children, component } from './component.ts';
 export const HeadingSchema = component('Heading', {
   content: LocalizableString,
   level: z.literal([1, 2, 3, 4]).optional(),
-  size: z.literal('display').optional(),
+  size: z.literal('display').optional().describe('Desktop apps show it no larger.'),
 });
 
 export const TextSchema = component('Text', {
