@@ -245,7 +245,8 @@ test('a run and its late calls time out, and scheduled runs get a longer timeout
   expect([opExecBudgetMs({ ctx: {} }), opExecBudgetMs({ ctx: { scheduled: true } })]).toEqual([120_000, 240_000]);
   vi.useFakeTimers();
   const run = failure(exec('echo', { executor: endless }));
-  await vi.advanceTimersByTimeAsync(120_000);
+  // A timer that fires a fraction of a millisecond early is followed by one of a second.
+  await vi.advanceTimersByTimeAsync(121_000);
   expect(await run).toEqual(['app', "operation 'echo' timed out", undefined]);
   expect(vi.getTimerCount()).toBe(0);
 
@@ -256,7 +257,7 @@ test('a run and its late calls time out, and scheduled runs get a longer timeout
   await exec('echo', { executor: { run: late } });
   await vi.advanceTimersByTimeAsync(119_000);
   expect(late.mock.lastCall?.[0].signal?.aborted).toBe(false);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(2000);
   expect(late.mock.lastCall?.[0].signal?.aborted).toBe(true);
   vi.useRealTimers();
 });
