@@ -3,6 +3,7 @@ import type { EvalContext } from '#platform/dsl/expression/context.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
 import { dispatch } from '#platform/runtime/actions/dispatcher.ts';
 import { useActionDeps, useRuntime } from '#platform/runtime/react/runtime-hooks.ts';
+import { pendingChange } from './at-press-end.ts';
 import type { ActionDispatch, ActionOptions } from './component-props.ts';
 
 /**
@@ -24,8 +25,11 @@ export function useRunActions(): RunActions {
         deps.store.getState().pushToast(deps.t('readOnlyShare'), 'info');
         return Promise.resolve();
       }
-      const evalCtx = { ...renderContext(), this: item, ...(scope && { $: scope }) };
-      const run = dispatch(actions, { ...deps, evalCtx, origin });
+      const start = () => {
+        const evalCtx = { ...renderContext(), this: item, ...(scope && { $: scope }) };
+        return dispatch(actions, { ...deps, evalCtx, origin });
+      };
+      const run = pendingChange()?.then(start) ?? start();
       run.catch(error => console.error('[kivo] actions failed:', error));
       return run;
     },

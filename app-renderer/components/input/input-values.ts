@@ -37,7 +37,7 @@ export const INPUT_VALUES = {
 export function useInput<Shown, Entered>(
   props: BoundProps,
   { show, write }: InputValue<Shown, Entered>,
-): [shown: Shown, change: (value: Entered) => void] {
+): [shown: Shown, change: (value: Entered) => Promise<void> | undefined] {
   const binding = useBinding(props);
   return [show(binding.value), value => binding.write(write(value))];
 }

@@ -74,7 +74,7 @@ export function DataTable(props: DataTableProps): ReactNode {
           className={`w-full text-foreground ${density === 'compact' ? 'text-[12.5px]' : 'text-sm'}`}
         >
           <TableHead node={node} model={model} selection={selection} />
-          <tbody {...roving}>
+          <tbody {...roving} data-has-ids={hasIds}>
             <BatchedItems items={model.pageRows} spacer="tr">
               {renderRow}
             </BatchedItems>
