@@ -59,6 +59,8 @@ export interface ChainRun {
   firstCall?: number;
   /** The first call whose answer was dropped for a newer one. Later answers about the same row count as equally old. */
   overtakenCall?: number;
+  /** Something was dropped for a newer choice in the same field. Then so is all the rest. */
+  isOlderChoice?: boolean;
 }
 
 /** The dependencies of one step of a chain. */
