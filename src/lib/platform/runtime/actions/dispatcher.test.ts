@@ -83,6 +83,16 @@ test('an operation call is an activity while it runs, and refetches data afterwa
   expect(store.getState().sandboxWarmedAt).toBeTypeOf('number');
 });
 
+test.each([
+  ['platform.db.insert', [['notes']]],
+  ['platform.db.query', []],
+  ['save', [[undefined]]],
+])('%s refetches only what it may have changed', async (operation, refetched) => {
+  const { run, invalidated } = session(async () => ({ result: [] }));
+  await run({ type: 'operation.call', operation, params: { collection: 'notes' } });
+  expect(invalidated.mock.calls).toEqual(refetched);
+});
+
 test('a deletion whose filter lost a member deletes nothing', async () => {
   const runOperation = vi.fn(async () => ({ result: {} }));
   const { run, toasts } = session(runOperation);
