@@ -25,7 +25,7 @@ import type {
 import { openCredentialStore } from '../os/credential-store.ts';
 import { desktopId, registerHandlers, startArguments } from '../os/desktop-entries.ts';
 import { openWithDesktop, revealInFolder } from '../os/desktop-tools.ts';
-import { showFileDialog, showMessageBox } from '../os/dialogs.ts';
+import { type DialogOwner, showFileDialog, showMessageBox } from '../os/dialogs.ts';
 import { autostartEntry } from '../os/login-item.ts';
 import { takeSingleInstance } from '../os/single-instance.ts';
 import {
@@ -342,26 +342,34 @@ export class BrowserShell extends Emitter<ShellEvents> implements DesktopShell {
     return (await this.#reportDialog(this.#showFileDialog(options)))[0];
   }
 
-  async #showFileDialog(dialog: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
-    const owner = this.#ownerOf(dialog);
-    const { frameId: parent, closed } = owner ?? {};
-    const options = { title: owner?.options.title ?? this.appName, ...dialog };
-    // Many desktops have no portal; a helper program shows the dialog there.
-    const chosen = await this.#services?.showFileDialog(options, parent, closed).catch(() => undefined);
-    if (chosen) return chosen;
-    // Imported lazily, as the X11 library is large.
-    const { openDialogTies } = await import('../x11/dialog-ties.ts');
-    const ties = parent === undefined ? undefined : await openDialogTies(parent);
-    try {
-      return await showFileDialog(options, { parent, closed, tie: ties?.add });
-    } finally {
-      ties?.close();
-    }
+  #showFileDialog(dialog: OpenDialogOptions | SaveDialogOptions): Promise<readonly string[]> {
+    const parent = this.#ownerOf(dialog);
+    const options = { title: parent?.options.title ?? this.appName, ...dialog };
+    return this.#showTied(parent, async owner => {
+      // Many desktops have no portal; a helper program shows the dialog there.
+      const chosen = await this.#services?.showFileDialog(options, owner.parent, owner.closed).catch(() => undefined);
+      return chosen ?? showFileDialog(options, owner);
+    });
   }
 
   showMessageBox(options: MessageBoxOptions): Promise<number> {
-    const owner = this.#ownerOf(options);
-    return this.#reportDialog(showMessageBox(options, this.appName, { parent: owner?.frameId, closed: owner?.closed }));
+    const answer = this.#showTied(this.#ownerOf(options), owner => showMessageBox(options, this.appName, owner));
+    return this.#reportDialog(answer);
+  }
+
+  async #showTied<Answer>(
+    { frameId: parent, closed }: Partial<BrowserWindow> = {},
+    show: (owner: DialogOwner) => Promise<Answer>,
+  ): Promise<Answer> {
+    if (parent === undefined) return show({ closed });
+    // Imported lazily, as the X11 library is large.
+    const { openDialogTies } = await import('../x11/dialog-ties.ts');
+    const ties = await openDialogTies(parent);
+    try {
+      return await show({ parent, closed, tie: ties?.add });
+    } finally {
+      ties?.close();
+    }
   }
 
   async #reportDialog<Answer>(answer: Promise<Answer>): Promise<Answer> {

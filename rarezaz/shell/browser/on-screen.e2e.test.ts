@@ -248,19 +248,22 @@ test.skipIf(!hasScreen)('a busy window that the user closes disappears, and its 
   expect(saved).toEqual(['Busy']);
 });
 
-test.skipIf(!hasScreen || !isInstalled('yad'))("a helper program's file dialog belongs to its window", async () => {
+test.skipIf(!hasScreen || !isInstalled('yad'))("a helper program's dialogs belong to their window", async () => {
   const parent = host.shell.createWindow({ title: 'Parent', width: 400, height: 300 });
   await vi.waitFor(() => expect(parent.isPlaced).toBe(true));
-  const chosen = host.shell.showOpenDialog({ title: 'Which one?', select: 'file', parent });
+  const answers = Promise.all([
+    host.shell.showOpenDialog({ title: 'Which one?', select: 'file', parent }),
+    host.shell.showMessageBox({ kind: 'question', message: 'Now?', buttons: ['No', 'Yes'], parent }),
+  ]);
   const connection = await X11Connection.open();
   const parentOf = async (title: string) => {
     const { stdout } = spawnSync('xdotool', ['search', '--onlyvisible', '--name', title]);
     return (await connection?.relations(Number(stdout)))?.transientFor;
   };
-  await expect.poll(() => parentOf('^Which one')).toBe(parent.frameId);
+  for (const title of ['^Which one', '^Test Host$']) await expect.poll(() => parentOf(title)).toBe(parent.frameId);
   connection?.close();
   parent.close();
-  expect(await chosen).toEqual([]);
+  expect(await answers).toEqual([[], 0]);
 });
 
 /** Stops the timeout after which a new window is shown anyway. */
