@@ -136,6 +136,11 @@ test('restores the saved bounds unless the app declines', async () => {
     return (await open()).options;
   };
   expect(await reopen()).toMatchObject(bounds);
+  // As rounded by a window manager.
+  shell.opened.at(-1)?.moveTo({ ...bounds, height: 402 });
+  vi.advanceTimersByTime(400);
+  expect(apps.windowBounds('a:1')).toEqual(bounds);
+
   await install({ window: { remember: false } });
   apps.setWindowBounds('a:1', bounds);
   expect(await reopen()).toMatchObject({ width: 1000, height: 700 });

@@ -124,8 +124,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
       this.loadedDocument = this.page.documentId;
     });
     this.title = options.title;
-    const { x: left = 0, y: top = 0, width, height } = options;
-    this.#bounds = { left, top, width, height, windowState: 'normal' };
+    this.#bounds = requestedBounds(options);
     this.session = new Promise(resolve => {
       this.#resolveSession = resolve;
     });
@@ -182,6 +181,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   reuse(options: WindowOptions): void {
     this.options = options;
     this.title = options.title;
+    this.#bounds = requestedBounds(options);
     this.#lacksRoute = true;
   }
 
@@ -478,4 +478,9 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     this.#closing.abort();
     this.emit('closed');
   }
+}
+
+/** What `bounds` returns until the browser has told the real ones. */
+function requestedBounds({ x: left = 0, y: top = 0, width, height }: WindowOptions): FrameBounds {
+  return { left, top, width, height, windowState: 'normal' };
 }

@@ -379,6 +379,7 @@ test.skipIf(!hasScreen)('a window that was opened ahead becomes the next one of 
   const other = shell.createWindow({ title: 'Other', width: 400, height: 300 });
   await vi.waitFor(() => expect(shell.focusedWindow).toBe(other));
   const next = shell.createWindow({ title: 'Next', width: 500, height: 350, minWidth: 450, query, route: '/app/"x"' });
+  expect(next.bounds).toMatchObject({ width: 500, height: 350 });
   await vi.waitFor(() => expect([isVisible('^Next$'), shell.focusedWindow]).toEqual([true, next]));
   expect((await next.session).targetId).toBe(spare);
   const page = await next.page.executeScript('[document.title, location.hash, history.length, innerWidth]');
