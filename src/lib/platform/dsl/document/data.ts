@@ -30,7 +30,9 @@ export const QuerySpecSchema = z.object({
   refresh: z
     .enum(['auto', 'manual'])
     .optional()
-    .describe('"auto" runs it again after every operation, "manual" only by `query.refresh`. Default: "auto".'),
+    .describe(
+      '"auto" runs it again after every operation except `platform.db.query` and `platform.db.aggregate`, "manual" only by `query.refresh`. Default: "auto".',
+    ),
   description: z.string().optional(),
 });
 export type QuerySpec = z.infer<typeof QuerySpecSchema>;
