@@ -44,6 +44,7 @@ export interface ScreenInfo {
   readonly availWidth: number;
   readonly availHeight: number;
   readonly devicePixelRatio: number;
+  readonly isPrimary: boolean;
 }
 
 export interface RemoteValue {
