@@ -131,6 +131,15 @@ test('restores the saved bounds unless the app declines', async () => {
   vi.advanceTimersByTime(400);
   expect(apps.windowBounds('a:1')).toEqual(bounds);
 
+  // As moved by the user, then by the window manager.
+  window.isMinimized = false;
+  bounds.x = 30;
+  window.moveTo({ ...bounds });
+  window.hide();
+  window.moveTo({ ...bounds, y: 0 });
+  vi.advanceTimersByTime(400);
+  expect(apps.windowBounds('a:1')).toEqual(bounds);
+
   const reopen = async () => {
     windows.closeAll('a:1');
     return (await open()).options;

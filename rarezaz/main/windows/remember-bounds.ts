@@ -9,15 +9,18 @@ const ROUNDING_PX = 2;
 /** Calls `save` after the window was moved or resized. */
 export function rememberBounds(window: ShellWindow, save: (bounds: Bounds) => void): void {
   let last = window.bounds;
-  const saveNow = () => {
+  const saveNow = (bounds: Bounds) => {
     if (window.isDestroyed || window.isMinimized || window.isFullScreen) return;
-    last = withoutRounding(window.bounds, last);
+    last = withoutRounding(bounds, last);
     save(last);
   };
   let timer: NodeJS.Timeout | undefined;
   const restart = () => {
+    // A window manager may move a window while it is hidden.
+    if (!window.isVisible) return;
+    const { bounds } = window;
     clearTimeout(timer);
-    timer = setTimeout(() => inBackground('windows', Promise.try(saveNow)), DEBOUNCE_MS);
+    timer = setTimeout(() => inBackground('windows', Promise.try(saveNow, bounds)), DEBOUNCE_MS);
   };
   window.on('move', restart);
   window.on('resize', restart);
