@@ -8,7 +8,8 @@ interface Update {
   readonly patch: object;
 }
 
-let rows = ['Ann', 'Bea'].map(title => ({ _id: title, title, body: '', folder: 'inbox', pinned: false }));
+const EMPTY_NOTES = ['Ann', 'Bea'].map(title => ({ _id: title, title, body: '', folder: 'inbox', pinned: false }));
+let rows = EMPTY_NOTES;
 let isDiskFull = false;
 
 let stage: AppStage;
@@ -25,7 +26,10 @@ beforeAll(async () => {
   });
 });
 afterAll(() => stage.close());
-beforeEach(() => stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState }));
+beforeEach(async () => {
+  rows = EMPTY_NOTES;
+  await stage.show(NOTES as unknown as AppSpec, { initialState: NOTES.session.initialState });
+});
 
 const open = (title: string) => stage.page.getByRole('option', { name: title }).click();
 const textField = () => stage.page.getByRole('textbox', { name: 'Text' });

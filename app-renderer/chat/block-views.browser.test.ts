@@ -76,4 +76,5 @@ test('a thinking block types while it streams, then shows the measured or stored
   expect(await shownText()).toBe('💭 Done thinking · Thought for 3s');
   await show({ durationMs: 65_400, showFull: true });
   expect(await shownText()).toBe('💭 Done thinking · Thought for 1m 5s abcdefghij');
+  await page.clock.resume();
 });

@@ -73,8 +73,9 @@ test("a reply shows only the app's own files as pictures, and loads nothing else
   await pictures.waitFor();
   expect([await pictures.count(), await pictures.getAttribute('src')]).toEqual([1, own]);
   expect(await log().getByRole('link').allTextContents()).toEqual([...others, 'Sun']);
-  // The page's own scripts load on first use.
-  expect(requests.filter(url => !url.endsWith(own) && !url.endsWith('.js'))).toEqual([]);
+  // The page's own scripts load on first use, and the session before may still be saved.
+  const isExpected = (url: string) => [own, '.js', '/state'].some(end => url.endsWith(end));
+  expect(requests.filter(url => !isExpected(url))).toEqual([]);
 });
 
 test('only the text that is still streaming is busy for screen readers', async () => {

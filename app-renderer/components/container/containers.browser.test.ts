@@ -203,8 +203,6 @@ test("a bound key is the app's, even on the control that was clicked last, but n
   expect((await stage.state()).moves).toBe(3 * clicked.length);
 });
 
-// The tests below stop the page's clock.
-
 test('a tick runs only while its modal is open, and re-rendering does not restart its period', async () => {
   const { clock } = stage.page;
   await stopClock(stage.page);
@@ -223,6 +221,7 @@ test('a tick runs only while its modal is open, and re-rendering does not restar
     await clock.runFor(600);
   }
   expect((await stage.state()).ticks).toBe(2);
+  await clock.resume();
 });
 
 test('a carousel wraps in both directions, and moving by hand does not restart its timer', async () => {
@@ -242,6 +241,7 @@ test('a carousel wraps in both directions, and moving by hand does not restart i
 
   await stage.showNodes([{ type: 'Carousel', children: [text('Only')] }]);
   expect(await page.getByRole('button').count()).toBe(0);
+  await page.clock.resume();
 });
 
 test('the arrows and dots of a carousel cover pictures, but no text', async () => {

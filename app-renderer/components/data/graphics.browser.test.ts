@@ -332,7 +332,9 @@ test.each([
     meta: { id: 'app', name: 'App', theme: { preset } },
     pages: { home: { type: 'Page', children: [matrix] } },
   });
-  const computed = await stage.page.getByText('0').evaluate(text => getComputedStyle(text).color);
+  // Recharts leaves an element with a number outside the app.
+  const text = stage.page.locator('#root').getByText('0');
+  const computed = await text.evaluate(text => getComputedStyle(text).color);
   const green = Number(/^color\(srgb \S+ (\S+) \S+\)$/.exec(computed)?.[1]);
   expect(green).toBeCloseTo(shade === 'light' ? 1 : 0, 0);
 });

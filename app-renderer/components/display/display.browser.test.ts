@@ -62,6 +62,7 @@ test('a glossary term shows its definition on focus, inside the window', async (
   await stage.showNodes([markdown('With VAT, `VAT`', { glossary })]);
   const term = root().getByRole('button', { name: 'VAT' });
   const tip = root().getByRole('tooltip');
+  await term.waitFor();
   expect([await root().locator('[data-glossary-term]').count(), await tip.count()]).toEqual([1, 0]);
   await term.focus();
   expect(await tip.textContent()).toContain('A tax on');

@@ -104,9 +104,11 @@ describe('operations of a window', () => {
   test('get their long parameters, wherever they run', async () => {
     const long = (params: object) => new TextEncoder().encode(JSON.stringify(params));
     const name = 'x'.repeat(2_000_000);
+    const params = { collection: 'plants' };
+    const clear = { operation: 'platform.db.delete', params: { ...params, where: {} } };
+    await run(clear);
     await run({ operation: 'plant', longParams: long({ name }) });
     const rows = [{ name }, { name }];
-    const params = { collection: 'plants' };
     await run({ operation: 'platform.db.insert', params, longParams: long({ rows, collection: 'other' }) });
     const count = { operation: 'platform.db.aggregate', params: { ...params, op: 'count' } };
     const where = { ...count, longParams: long({ where: { name } }) };
@@ -114,7 +116,7 @@ describe('operations of a window', () => {
       const { resultJson } = await run(call);
       expect(JSON.parse(new TextDecoder().decode(resultJson))).toEqual({ value: 3 });
     }
-    await run({ operation: 'platform.db.delete', params: { ...params, where: {} } });
+    await run(clear);
   });
 
   test('honor previewAs only in preview sessions', async () => {

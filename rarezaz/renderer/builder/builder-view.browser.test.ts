@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { appSpec } from '#test/support/data/platform-data.ts';
 import { seriousAccessibilityFindings } from '#test/support/pages/accessibility.ts';
 import {
@@ -15,7 +15,9 @@ let stage: BuilderStage;
 const served = new Map<string, object>();
 /** The bodies of all changes to app records. */
 const patches: unknown[] = [];
-beforeAll(async () => {
+beforeEach(async () => {
+  served.clear();
+  patches.length = 0;
   stage = await openBuilderStage();
   await stage.page.route('**/api/apps/**', async route => {
     if (route.request().method() === 'PATCH') patches.push(route.request().postDataJSON());
@@ -23,7 +25,7 @@ beforeAll(async () => {
     return route.fulfill(json ? { json } : { status: 500 });
   });
 });
-afterAll(() => stage.close());
+afterEach(() => stage.close());
 
 const button = (name: string | RegExp) => stage.page.getByRole('button', { name, exact: true });
 const tab = (name: string) => stage.page.getByRole('tab', { name });
@@ -315,14 +317,12 @@ test.each([
   ['150 % in the smallest window', 480],
 ])('the title bar keeps its controls at a zoom of %s', async (_, width) => {
   const { page } = stage;
-  const size = page.viewportSize() ?? { width: 1280, height: 720 };
   served.set('workspace', workspace({ name: 'A long name for a small shop', memberRequests: 12 }));
   await stage.open(`zoomed-${width}`);
   await tab('Members 12').waitFor();
   await page.setViewportSize({ width, height: 400 });
   const controls = [tab('Settings'), button('Open app on the web').first(), button('More')];
   const boxes = await Promise.all(controls.map(control => control.boundingBox()));
-  await page.setViewportSize(size);
   for (const box of boxes) expect((box?.x ?? width) + (box?.width ?? 0)).toBeLessThanOrEqual(width);
 });
 
@@ -404,7 +404,6 @@ test('failures show where they belong: the open, the draft, the workspace and Ru
   await stage.page.getByRole('status').getByText('meta').waitFor();
   expect(await composer().count()).toBe(0);
 
-  served.delete('workspace');
   await stage.answer('apps.openWindow', 'This app was revoked');
   await stage.open('future', { spec: { version: '9.0' }, target: 'rarezaz' });
   await text('Kivo Rarezaz needs to be updated (≥ 9.1.0)').waitFor();
@@ -503,7 +502,6 @@ test('other tabs keep unsent texts, load again on each visit, and offer no rollb
   const version = (versionNumber: number) => ({ id: `v${versionNumber}`, versionNumber, source: 'builder' });
   served.set('workspace', workspace());
   served.set('versions', { versions: [version(2), version(1)] });
-  served.delete('members');
   await stage.open('tabs');
   await tab('Members').click();
   const failure = text("Couldn't load members.");

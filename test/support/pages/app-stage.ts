@@ -60,13 +60,14 @@ export async function openAppStage({ runOperation = () => [] }: ServiceCalls = {
       const uiLocale = props?.uiLocale ?? 'en';
       const messages = await localeMessages[uiLocale]();
       const whole = AppSpecSchema.parse({ version: '0.1', meta: { id: 'app', name: 'App' }, ...spec });
-      await page.evaluate(props => window.tested.render(window.tested.createElement(window.tested.StagedApp, props)), {
-        sessionId: sessionId(),
-        ...props,
-        spec: whole,
-        uiLocale,
-        messages,
-      });
+      await page.evaluate(
+        props => {
+          // The app before may have been scrolled.
+          scrollTo(0, 0);
+          window.tested.render(window.tested.createElement(window.tested.StagedApp, props));
+        },
+        { sessionId: sessionId(), ...props, spec: whole, uiLocale, messages },
+      );
     },
     showNodes: (children, initialState) =>
       stage.show({ pages: { home: { type: 'Page', children: [...children] } } }, { initialState }),

@@ -42,6 +42,7 @@ export async function openBuilderStage() {
 
   for (const channel of ['builder.sessions.list', 'cloud.apps.list', 'apps.reconcile']) await answer(channel, []);
   await answer('builder.tokenUsage', 'offline');
+  await answer('builder.previewSpec', { withheld: [] });
   await answer('cloud.tierAccess', { tiers: [], creditBalanceMicro: 0 });
   await setSignedIn(true);
 

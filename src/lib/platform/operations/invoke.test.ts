@@ -36,10 +36,14 @@ const logged = async () => (await listSessionLogs('ada', 's')).map(row => row.pa
 
 test('a name resolves to a built-in operation, or else to a valid one of the app', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  // The operations of a document load once, and other tests may have loaded those of "app".
+  const meta = { id: 'fresh', name: 'Fresh' };
+  await addApp('fresh', 'ada', { spec: appSpec({ meta, operations }) });
+  const context = { tenantId: 'ada', appId: 'fresh' };
   expect(await invokeOperation('platform.db.query', { collection: 'none' }, context)).toEqual([]);
-  expect(await resolveOperationForApp('ada', 'app', 'add')).toMatchObject({ name: 'add', effect: 'read' });
+  expect(await resolveOperationForApp('ada', 'fresh', 'add')).toMatchObject({ name: 'add', effect: 'read' });
   for (const name of ['off', 'broken', 'never', 'toString']) {
-    await expect(invokeOperation(name, {}, context)).rejects.toThrow(`Operation '${name}' not found for app app`);
+    await expect(invokeOperation(name, {}, context)).rejects.toThrow(`Operation '${name}' not found for app fresh`);
   }
   await expect(invokeOperation('add', {}, { ...context, appId: 'gone' })).rejects.toThrow('not found for app gone');
   expect(warn.mock.calls).toEqual([

@@ -8,7 +8,10 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
   device = await openInstallFixture();
 });
-afterEach(() => device.close());
+afterEach(() => {
+  vi.restoreAllMocks();
+  return device.close();
+});
 
 const install = (items: object) =>
   device.apps.installSpec({

@@ -1,6 +1,6 @@
 import { createElement } from 'react';
 import { renderToString } from 'react-dom/server';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openTestPage, stopClock, type Tested, type TestPage } from '#test/support/pages/page.ts';
 import type * as Fixture from '#test/support/pages/runtime-page.tsx';
 import {
@@ -16,12 +16,11 @@ import {
 declare const tested: Tested<typeof Fixture>;
 
 let opened: TestPage;
-beforeAll(async () => {
+beforeEach(async () => {
   opened = await openTestPage('runtime-page');
   await stopClock(opened.page, 1_000_000);
 });
-afterAll(() => opened.close());
-beforeEach(() => opened.page.evaluate(() => tested.render(null)));
+afterEach(() => opened.close());
 
 /** Renders or unmounts the app, then advances the clock. */
 async function show(props: Parameters<typeof Fixture.App>[0] | null, seconds = 1): Promise<void> {
