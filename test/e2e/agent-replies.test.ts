@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService } from '../fakes/cloud-service.ts';
 import { RunningHost } from '../support/host/running-host.ts';
 
@@ -41,6 +41,8 @@ const SPEC = {
 
 let service: CloudService;
 let host: RunningHost;
+let apps = 0;
+let appId: string;
 let page: Page;
 /** Lets the gardener go on with its turn. */
 let goOn: () => void;
@@ -75,7 +77,11 @@ beforeAll(async () => {
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
   await host.start();
   await host.signIn(service.issueToken());
-  page = await host.openApp(SPEC);
+});
+// An app opens with its newest session, so each test has an app of its own.
+beforeEach(async () => {
+  appId = `plants-${++apps}`;
+  page = await host.openApp({ ...SPEC, meta: { ...SPEC.meta, id: appId } });
 });
 afterAll(async () => {
   await host.remove();
@@ -88,21 +94,21 @@ async function restart(): Promise<void> {
   await host.quit();
   await host.start();
   await host.signIn(service.issueToken());
-  page = await host.openInstalledApp('plants');
+  page = await host.openInstalledApp(appId);
 }
 
 const leave: Record<string, () => Promise<unknown>> = {
   'the page is reloaded': () => page.reload(),
   'the window is closed': async () => {
     await page.close();
-    page = await host.openInstalledApp('plants');
+    page = await host.openInstalledApp(appId);
   },
   'the host restarts': restart,
   'another session is shown for a while': async () => {
     const url = page.url();
     await page.getByTitle('Sessions').click();
     await page.getByRole('menuitem', { name: 'New session' }).click();
-    await log().getByText('Find a name').first().waitFor({ state: 'detached' });
+    await log().getByText('another session').first().waitFor({ state: 'detached' });
     await page.evaluate(url => location.assign(url), url);
   },
 };

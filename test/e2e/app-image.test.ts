@@ -86,7 +86,8 @@ test('the image holds the licences of Node and of bundled and copied packages', 
     );
 });
 
-describe('a host that runs from the image', () => {
+// The update comes last, because it replaces the image.
+describe('a host that runs from the image', { shuffle: false }, () => {
   const appId = 'notes';
   let host: RunningHost;
   let launchpad: Page;
@@ -176,7 +177,7 @@ describe('a host that runs from the image', () => {
     await expect.poll(cachedNodes).toEqual([expect.stringMatching(`/node-${process.version}-\\w+$`)]);
   });
 
-  test('refuses bad releases, then updates itself and keeps its data', async () => {
+  test('refuses bad releases, then updates itself, keeps its data and runs from the cached Node', async () => {
     await run('platform.db.insert', { collection: 'notes', rows: [{ title: 'kept' }] });
     const { path: launcher } = await call('apps.createLauncher', { appId });
     const feed = readFileSync(join(newer, '..', FEED_FILE), 'utf8');
@@ -210,9 +211,8 @@ describe('a host that runs from the image', () => {
     expect(await call('updater.check')).toEqual({ phase: 'idle', checkedAt: expect.any(String) });
     expect(readdirSync(applications)).toEqual([basename(installed)]);
     expect(readFileSync(launcher, 'utf8')).toContain(`"${installed}"`);
-  });
 
-  test('has restarted from the cached Node, and can start a runner after that is deleted', async () => {
+    // It can start a runner after its Node is deleted.
     const [cachedNode = ''] = cachedNodes();
     expect(commandLinesWith(cachedNode)).toHaveLength(1);
     rmSync(cachedNode);

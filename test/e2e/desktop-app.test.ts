@@ -226,12 +226,15 @@ test('sessions that belong in the sidebar get a switcher on a page without Windo
     await page.getByRole('button', { name: 'To framed' }).click();
     await expect.poll(pickers).toEqual([1, 0]);
   }
-});
-
-test('a library is loaded when it is needed, and the chosen language is kept after a restart', async () => {
   await launchpad.evaluate(() => {
     location.hash = '/';
   });
+});
+
+test('a library is loaded when it is needed, and the chosen language is kept after a restart', async () => {
+  const host = new RunningHost({ KIVO_CLOUD_URL: service.url });
+  onTestFinished(() => host.remove());
+  await host.start();
   const i18n = { mode: 'auto', defaultLocale: 'en', supportedLocales: ['en', 'ja'] };
   const markers = "{{ [{lat: 39.36, lng: -9.16, label: 'Óbidos', description: 'Walk the town wall.'}] }}";
   const app = await host.openApp({

@@ -63,7 +63,8 @@ const spec = appSpec({
   },
 });
 
-describe.skipIf(!hasDesktop)('an app on the desktop', () => {
+// The last test quits the host.
+describe.skipIf(!hasDesktop)('an app on the desktop', { shuffle: false }, () => {
   let desktop: VirtualDesktop;
   let host: RunningHost;
   let launchpad: Page;

@@ -1,6 +1,6 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { db } from '#infra/db/db.ts';
 import { apps } from '#infra/db/schema.ts';
 import { writeAsset } from '#modules/apps/assets/service.ts';
@@ -16,6 +16,8 @@ import { type HeadlessShell, headlessShell } from '../support/host/headless-shel
 let host: HeadlessShell;
 let service: CloudService;
 let downloads: string;
+/** What the launchpad says after the start, until it has something else to say. */
+let firstStatus: unknown;
 
 const launchpad = () => host.shell.allWindows[0] as BrowserWindow;
 const run = (body: string, window = launchpad()) => window.page.executeScript(`(async () => { ${body} })()`);
@@ -47,7 +49,6 @@ beforeAll(async () => {
   const argv = ['broken.kivoapp'];
   host = headlessShell({}, { pages: { folder: join(import.meta.dirname, '../../dist/pages') }, argv });
   downloads = join(host.folder, 'downloads');
-  mkdirSync(downloads);
   writeFileSync(join(host.folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"`);
   // Chromium keeps the cache of a profile that lies in the first folder in the second.
   for (const name of ['XDG_CONFIG_HOME', 'XDG_CACHE_HOME']) vi.stubEnv(name, host.folder);
@@ -56,8 +57,16 @@ beforeAll(async () => {
   host.shell.registerScheme(ASSET_PROTOCOL);
   await startHost(host.shell, new LaunchRequests(host.shell));
   await vi.waitFor(async () => expect(await run('return document.body.innerText')).toContain('Kivo Rarezaz'));
+  await vi.waitFor(async () => {
+    firstStatus = await run(`return document.querySelector('[role=status]')?.textContent`);
+    expect(firstStatus).toBeTruthy();
+  });
 
   await install('app');
+});
+beforeEach(() => {
+  rmSync(downloads, { recursive: true, force: true });
+  mkdirSync(downloads);
 });
 afterAll(async () => {
   await host.close();
@@ -65,9 +74,8 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-test('a launch request that failed while the first page was loading is reported there', async () => {
-  const status = () => run(`return document.querySelector('[role=status]')?.textContent`);
-  await vi.waitFor(async () => expect(await status()).toContain('broken.kivoapp'));
+test('a launch request that failed while the first page was loading is reported there', () => {
+  expect(firstStatus).toContain('broken.kivoapp');
 });
 
 test('a window that comes to the front shows what another one of its app has written', async () => {

@@ -6,7 +6,8 @@ import { DESKTOP_PROGRAMS, openVirtualDesktop, type VirtualDesktop } from '#test
 import type { WindowItem } from '../desktop-shell.ts';
 import type { BrowserWindow } from './browser-window.ts';
 
-describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', () => {
+// The last test closes the window.
+describe.skipIf(!isInstalled(...DESKTOP_PROGRAMS))('the standard menu items', { shuffle: false }, () => {
   let desktop: VirtualDesktop;
   let host: HeadlessShell;
   let window: BrowserWindow;
