@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { refuse } from '#demo-service/http.ts';
 import { AGENT_ROUTES } from '#demo-service/routes/agents.ts';
 import { breakOff, CloudService } from '../fakes/cloud-service.ts';
@@ -41,6 +41,8 @@ const SPEC = {
 
 let service: CloudService;
 let host: RunningHost;
+let apps = 0;
+let appId: string;
 let page: Page;
 /** Lets the agent finish its turn. */
 let finish: PromiseWithResolvers<string>;
@@ -60,7 +62,10 @@ beforeAll(async () => {
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
   await host.start();
   await host.signIn(service.issueToken());
-  page = await host.openApp(SPEC);
+});
+beforeEach(async () => {
+  appId = `digest-${++apps}`;
+  page = await host.openApp({ ...SPEC, meta: { ...SPEC.meta, id: appId } });
 });
 afterAll(async () => {
   await host.remove();
@@ -79,7 +84,7 @@ async function write(): Promise<void> {
 async function reopen(): Promise<void> {
   await host.start();
   await host.signIn(service.issueToken());
-  page = await host.openInstalledApp('digest');
+  page = await host.openInstalledApp(appId);
 }
 
 const digests = (...texts: string[]) => page.getByText(`Digests: ${JSON.stringify(texts)}`).waitFor();
@@ -104,10 +109,10 @@ test('actions that await an agent run once, even if the host dies just before or
   await host.kill();
   finish.resolve('Two');
   await reopen();
-  await digests('One', 'Two');
+  await digests('Two');
   await host.kill();
   await reopen();
   await write();
   finish.resolve('Three');
-  await digests('One', 'Two', 'Three');
+  await digests('Two', 'Three');
 });

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Handler, refuse } from '#demo-service/http.ts';
 import { BUILDER_ROUTES } from '#demo-service/routes/builder.ts';
 import type { BuilderInvokeRequest } from '#rarezaz/shared/stream-relay.ts';
@@ -20,6 +20,13 @@ beforeAll(async () => {
   await host.signIn(service.issueToken());
   page = await host.window(/^\/$/);
   await page.getByRole('main').waitFor();
+});
+beforeEach(async () => {
+  service.calls.length = 0;
+  for (const path of [INVOKE, '/api/apps']) service.answerWith(path);
+  await page.evaluate(() => {
+    location.hash = '/';
+  });
 });
 afterAll(async () => {
   await host.remove();
@@ -108,17 +115,14 @@ test('a sentence becomes an app in its own window, despite reloads and a dropped
 });
 
 test('a description outlives a failed opening, and a prompt after a cancelled turn is answered', async () => {
-  const answers = callsTo('/api/build/invoke/answer').length;
   const spec = '/api/rarezaz/apps/books/spec';
   const meta = { id: 'books', name: 'Books', target: 'rarezaz' };
   service.answerWith('/api/apps', () => ({ appId: service.addApp(appSpec({ meta })).id }));
   service.answerWith(spec, () => refuse(503, 'Too busy'));
-  await button('My apps').click();
   await page.getByRole('main').locator('textarea').fill('A list for my books');
   await page.keyboard.press('Enter');
   await page.getByText('Too busy').waitFor();
-  // A click so soon after the last one here would be dropped as half of a double click.
-  await button('My apps').press('Enter');
+  await button('My apps').click();
   service.answerWith(spec);
   await page.getByRole('navigation').getByRole('button', { name: 'Books' }).click();
   const composer = page.getByLabel('Describe the app or the next change…');
@@ -136,5 +140,5 @@ test('a description outlives a failed opening, and a prompt after a cancelled tu
   await log.getByText('Errands', { exact: true }).nth(1).click();
   await button('Submit').nth(1).click();
   await button('Use this').first().waitFor();
-  expect(callsTo('/api/build/invoke/answer')).toHaveLength(answers + 1);
+  expect(callsTo('/api/build/invoke/answer')).toHaveLength(1);
 });
