@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ComponentNode } from '#platform/dsl/components/node.ts';
 import type { AppSpec } from '#platform/dsl/document/app-spec.ts';
 import type { ActionList } from '#platform/dsl/primitives/actions.ts';
@@ -12,7 +12,13 @@ let fetched: unknown[];
 /** The calls that have arrived, as "<operation> <text>". */
 let asked: string[] = [];
 let answers: PromiseWithResolvers<void>;
-beforeAll(async () => {
+beforeEach(async () => {
+  rows = [{ _id: '0', name: 'Ann' }];
+  offline = false;
+  fetched = [];
+  answers = Promise.withResolvers();
+  answers.resolve();
+  // A page of its own, since the session before may still fetch.
   stage = await openAppStage({
     async runOperation({ operation, params }) {
       asked.push(`${operation} ${params.text}`);
@@ -24,14 +30,7 @@ beforeAll(async () => {
     },
   });
 });
-afterAll(() => stage.close());
-beforeEach(() => {
-  rows = [{ _id: '0', name: 'Ann' }];
-  offline = false;
-  fetched = [];
-  answers = Promise.withResolvers();
-  answers.resolve();
-});
+afterEach(() => stage.close());
 
 const data: AppSpec['data'] = {
   collections: { rows: { schema: {} }, other: { schema: {} } },
@@ -304,5 +303,4 @@ test('an empty list stays as it is while time or a tick refills it, but not duri
   await shows('Loading…', 'Loading…');
   answers.resolve();
   await shows('No items', 'No items');
-  await stage.page.clock.resume();
 });

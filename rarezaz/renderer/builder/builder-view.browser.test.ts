@@ -190,7 +190,8 @@ describe('the chat', () => {
     ).toBe(false);
     expect(await seriousAccessibilityFindings(stage.page)).toEqual([]);
 
-    const board = stage.page.getByRole('dialog', { name: 'Design directions' });
+    // A closed dialog is hidden just before it is gone, and can't be opened again until then.
+    const board = stage.page.getByRole('dialog', { name: 'Design directions', includeHidden: true });
     await stage.page.keyboard.press('Enter');
     await board.waitFor();
     await stage.page.keyboard.press('Escape');
