@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { OpenedApp } from '#rarezaz/shared/installed-app.ts';
 import { LIST_APP } from '#test/documents/list-app.ts';
 import { CloudService } from '#test/fakes/cloud-service.ts';
@@ -10,14 +10,14 @@ const APP = /^\/app\/list/;
 let service: CloudService;
 let host: RunningHost;
 let launcher: Page;
-beforeAll(async () => {
+beforeEach(async () => {
   service = await CloudService.start();
   host = new RunningHost({ KIVO_CLOUD_URL: service.url });
   await host.start();
   launcher = await host.window(/^\/$/);
   await launcher.evaluate(spec => window.kivoRarezaz?.invoke('apps.installSpec', { spec }), LIST_APP);
 });
-afterAll(async () => {
+afterEach(async () => {
   await host.remove();
   await service.close();
 });
