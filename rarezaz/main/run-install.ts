@@ -19,7 +19,7 @@ export async function finishInstall(
 
 /**
  * Follows an install that no page has asked for, and so none can report: of an opened file, of a link or from the menu.
- * The launchpad shows how it ended, without leaving its current screen, unless `open` can open the new version.
+ * The launchpad shows how it ended, without leaving its current screen, unless `open` can open the app of a file.
  */
 export async function runInstall(
   context: HostContext,
@@ -31,7 +31,10 @@ export async function runInstall(
   const reported = install.catch(error => installError(failure(error, makeT(locale))));
   const result = await finishInstall(context, reported, source);
   if (!result.ok && result.reason === 'cancelled') return;
-  if (result.ok && !result.hasOldWindow && open) return open(result.app);
+  const app = result.ok && !result.hasOldWindow ? result.app : undefined;
+  if (app && open && source === 'package') return open(app);
   await untilListening(launchpad.open().page);
   broadcast('host:install-result', result);
+  // A web app runs in the browser, where its user has followed the link.
+  if (app?.target === 'rarezaz') open?.(app);
 }
