@@ -44,6 +44,7 @@ export const KEY_ALIASES: ReadonlyMap<string, string> = new Map([
 const MODIFIERS: ReadonlyMap<string, 'primary' | 'ctrl' | 'meta' | 'shift' | 'alt'> = new Map([
   ['cmdorctrl', 'primary'],
   ['commandorcontrol', 'primary'],
+  ['mod', 'primary'],
   ['cmd', 'meta'],
   ['command', 'meta'],
   ['super', 'meta'],
