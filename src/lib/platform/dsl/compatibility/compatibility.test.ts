@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { REPAIR_DESK } from '#test/documents/repair-desk.ts';
 import { hasRarezazPermission, permissionDeclarationHint } from '../access/permissions.ts';
 import { checkSpecAgainstHost, computeHostCapabilities, hostCapabilities, isCompatible } from './compatibility.ts';
-import { compareSemver } from './host-version.ts';
+import { compareSemver, HOST_VERSION, versionAfter } from './host-version.ts';
 import { rarezazSchemaPaths } from './rarezaz-paths.ts';
 import { computeSpecRequirements, type SpecRequirements } from './requirements.ts';
 import { RAREZAZ_FIELD_SINCE, sinceTable } from './since.ts';
@@ -143,7 +143,7 @@ test('operations are found in actions, queries and bodies', () => {
   ]);
   expect(checkSpecAgainstHost(spec)).toMatchObject({
     report: { missing: [{ kind: 'op', name: 'platform.old.thing' }] },
-    minHostVersion: '1.5.0',
+    minHostVersion: versionAfter(HOST_VERSION),
   });
 });
 
