@@ -52,7 +52,6 @@ export function useBuilderDraft(appId: string, sessionId: string | undefined): D
   const [draft, setDraft] = useState<BuilderDraft>();
   const [failure, setFailure] = useState<string>();
   const loaded = useMemo(() => loadDraft(draft?.spec), [draft?.spec]);
-  if (loaded.kind === 'failed' && failure === undefined) setFailure(loaded.message);
   // Opens and spec updates share one counter, so that a slow reply can't replace a newer draft.
   const latestRequest = useRef(0);
   const newestSpec = useRef<unknown>(undefined);
