@@ -22,7 +22,8 @@ export async function syncAssetsFromCloud(
   for (const { name, mimeType } of assets) {
     if (await getActiveAssetByName(appId, scope, name)) continue;
     const asset = await cloud.fetchAppAsset(appId, name);
-    if (!asset) continue;
+    // A gateway's page in place of a picture would be stored for good.
+    if (!asset || (asset.mimeType === 'text/html' && !(mimeType ?? 'text/html').startsWith('text/html'))) continue;
     await writeAsset({ tenantId, appId, scope, name, bytes: asset.bytes, mimeType: mimeType ?? asset.mimeType });
     written++;
   }
