@@ -281,6 +281,7 @@ describe('schedules', () => {
     [{ started: false, reason: 'not_found' }, 'Task not found.', 1],
     [{ started: true, status: 'skipped_no_credit' }, "Out of credits — couldn't run.", 2],
     [refuse(500, 'Internal error'), "Couldn't start the run; try again.", 1],
+    [refuse(504, 'Gateway timeout'), "Couldn't start the run; try again.", 2],
   ])('run now answered %j shows "%s" after %d loads', async (reply, text, loads) => {
     await showSchedules(schedule('task'));
     stage.answerOnce('/schedules', () => reply);
